@@ -1,0 +1,113 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <utility>
+#include <vector>
+
+namespace qor {
+
+class DataStore;
+class StoreCollection;
+
+// The rows of one column that changed, as inclusive blocks [first, last], and the columns whose
+// changes caused them. This is the unit in which recalculation is described: a calculated column
+// is computed over exactly the rows of one of these.
+//
+// Blocks are sorted, disjoint and never touch. A value type without a lock: whoever owns one
+// uses it on one thread at a time. Copies share the stores.
+class CalcCellChanges {
+ public:
+  using Row = unsigned long;
+  using Block = std::pair<Row, Row>;
+
+  // Walks every row of every block in ascending order. Valid while the owner's blocks stay as
+  // they are.
+  class const_iterator {
+   public:
+    // What the position past the last row holds in place of a row.
+    static constexpr Row kEnd = 1UL << 63;
+
+    Row operator*() const { return mRow; }
+    const_iterator& operator++();
+    const_iterator operator++(int);
+    bool operator==(const const_iterator& other) const { return mRow == other.mRow; }
+
+   private:
+    friend class CalcCellChanges;
+    const_iterator(const std::vector<Block>& blocks, size_t block);
+
+    const std::vector<Block>* mBlocks;
+    size_t mBlock;
+    Row mRow;
+  };
+
+  CalcCellChanges(std::shared_ptr<DataStore> store, std::shared_ptr<StoreCollection> dataSet);
+
+  const std::shared_ptr<DataStore>& GetStore() const { return mStore; }
+  const std::shared_ptr<StoreCollection>& GetDataSet() const { return mDataSet; }
+  const std::vector<Block>& GetBlocks() const { return mBlocks; }
+  const std::map<uint32_t, std::shared_ptr<DataStore>>& GetTriggerStores() const {
+    return mTriggerStores;
+  }
+
+  // The number of rows that the blocks cover.
+  uint64_t GetRowCount() const { return mRowCount; }
+
+  const_iterator begin() const { return {mBlocks, 0}; }
+  const_iterator end() const { return {mBlocks, mBlocks.size()}; }
+
+  // Merges [first, last] into `block` when the two overlap or are neighbours; says whether it did.
+  static bool Expand(Block& block, Row first, Row last);
+
+  // Adds the rows first to last; needs first <= last. Appending rows at the end costs the same
+  // however many blocks there are.
+  void AddBlock(Row first, Row last);
+
+  // Adds the blocks of `other`, each widened by `offset` rows on both sides. The lower end stops
+  // at row 0, the upper end at no row: see LimitToRows.
+  void AddBlocksWithOffset(const CalcCellChanges& other, Row offset);
+
+  // Merges blocks that overlap or touch, and counts the rows again. Does not sort.
+  void Coalesce();
+
+  // Drops every row at or past `rowCount`, so that a wide window never makes anybody compute
+  // rows that don't exist.
+  void LimitToRows(Row rowCount);
+
+  // Moves every block by n rows; no bound becomes negative. Neither merges nor counts again.
+  void Shift(int n);
+
+  // Removes all blocks; the stores stay.
+  void Clear();
+
+  // -1 without blocks.
+  int32_t FirstRow() const;
+  int32_t LastRow() const;
+
+  bool IsValidRow(Row row) const;
+
+  void AddTriggerStore(std::shared_ptr<DataStore> store);
+
+  // Joins the blocks and trigger stores of changes to the same column; changes of another column
+  // are refused with a warning.
+  CalcCellChanges& operator+=(const CalcCellChanges& other);
+
+  // Adds the blocks of any column's changes, and nothing else.
+  CalcCellChanges& operator<<(const CalcCellChanges& other);
+
+  // Writes the rows and trigger columns to the log, at debug level.
+  void Log() const;
+
+ private:
+  void CountRows();
+
+  std::shared_ptr<DataStore> mStore;
+  std::shared_ptr<StoreCollection> mDataSet;
+  std::vector<Block> mBlocks;
+  std::map<uint32_t, std::shared_ptr<DataStore>> mTriggerStores;
+  uint64_t mRowCount = 0;
+};
+
+}  // namespace qor

@@ -1,0 +1,74 @@
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "src/calc/CalcCellChanges.h"
+
+namespace qor {
+
+class CalcStore;
+class Experiment;
+
+// The calculated columns of one data set that wait to be recomputed, each with its rows, together
+// with the changes of the ordinary columns that caused them.
+//
+// The data set fills one while columns change and hands it over to the data-collection loop, which
+// then is its only user: there is no lock in here.
+class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
+ public:
+  // Columns that need each other's values: none of them can be computed first.
+  class circular_dependency : public std::runtime_error {
+   public:
+    circular_dependency(uint32_t first, uint32_t second, const std::string& message)
+        : std::runtime_error(message), mColumnIds{first, second} {}
+    circular_dependency(std::vector<uint32_t> columnIds, const std::string& message)
+        : std::runtime_error(message), mColumnIds(std::move(columnIds)) {}
+
+    const std::vector<uint32_t>& ColumnIds() const { return mColumnIds; }
+
+   private:
+    std::vector<uint32_t> mColumnIds;
+  };
+
+  // The caller keeps the experiment alive for as long as Update may run.
+  CalcChangeSet(std::shared_ptr<StoreCollection> dataSet, Experiment& experiment);
+
+  // Merges changes into those already held for the same column.
+  CalcChangeSet& operator+=(const CalcCellChanges& changes);
+  CalcChangeSet& operator+=(const CalcChangeSet& other);
+
+  // The entry of a calculated column, made empty when there was none.
+  CalcCellChanges& GetCellChanges(const std::shared_ptr<CalcStore>& store);
+
+  // Whether there are rows to recompute for `store`.
+  bool HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const;
+
+  const std::map<uint32_t, CalcCellChanges>& GetChanges() const { return mChanges; }
+
+  // The calculated columns in an order that computes each after those that feed it. Throws
+  // circular_dependency, after one line in the log, when there is no such order.
+  std::vector<uint32_t> Sort() const;
+
+  // Computes and writes every calculated column's rows and reports them to the experiment's
+  // collection controller. A column that fails, or that belongs to a cycle, is left as it is, with
+  // an error in the log, and the others are computed. Throws nothing.
+  void Update();
+
+  // Writes the set in evaluation order to the log, at debug level. Throws nothing.
+  void Log() const;
+
+ private:
+  // Sorts; leaves the columns of cycles out instead of failing.
+  std::vector<uint32_t> SortWithoutCycles() const;
+
+  std::map<uint32_t, CalcCellChanges> mChanges;
+  std::shared_ptr<StoreCollection> mDataSet;
+  Experiment& mExperiment;
+};
+
+}  // namespace qor
