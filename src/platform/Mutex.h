@@ -1,0 +1,136 @@
+#pragma once
+
+#include <pthread.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <mutex>
+
+// Lock annotations. Clang checks them (the "clang" preset); other compilers read past them.
+#if defined(__clang__)
+#define QOR_THREAD_ANNOTATION(x) __attribute__((x))
+#else
+#define QOR_THREAD_ANNOTATION(x)
+#endif
+
+#define CAPABILITY(x) QOR_THREAD_ANNOTATION(capability(x))
+#define SCOPED_CAPABILITY QOR_THREAD_ANNOTATION(scoped_lockable)
+#define GUARDED_BY(x) QOR_THREAD_ANNOTATION(guarded_by(x))
+#define PT_GUARDED_BY(x) QOR_THREAD_ANNOTATION(pt_guarded_by(x))
+#define REQUIRES(...) QOR_THREAD_ANNOTATION(requires_capability(__VA_ARGS__))
+#define REQUIRES_SHARED(...) QOR_THREAD_ANNOTATION(requires_shared_capability(__VA_ARGS__))
+#define ACQUIRE(...) QOR_THREAD_ANNOTATION(acquire_capability(__VA_ARGS__))
+#define ACQUIRE_SHARED(...) QOR_THREAD_ANNOTATION(acquire_shared_capability(__VA_ARGS__))
+#define RELEASE(...) QOR_THREAD_ANNOTATION(release_capability(__VA_ARGS__))
+#define RELEASE_SHARED(...) QOR_THREAD_ANNOTATION(release_shared_capability(__VA_ARGS__))
+#define RELEASE_GENERIC(...) QOR_THREAD_ANNOTATION(release_generic_capability(__VA_ARGS__))
+#define EXCLUDES(...) QOR_THREAD_ANNOTATION(locks_excluded(__VA_ARGS__))
+#define NO_THREAD_SAFETY_ANALYSIS QOR_THREAD_ANNOTATION(no_thread_safety_analysis)
+
+namespace qor {
+
+// std::mutex with annotations.
+class CAPABILITY("mutex") Mutex {
+ public:
+  void lock() ACQUIRE() { mMutex.lock(); }
+  void unlock() RELEASE() { mMutex.unlock(); }
+  std::mutex& Native() { return mMutex; }
+
+ private:
+  std::mutex mMutex;
+};
+
+// Holds a Mutex for a scope. Unlock() and Lock() leave and enter it again in between.
+class SCOPED_CAPABILITY MutexLock {
+ public:
+  explicit MutexLock(Mutex& mutex) ACQUIRE(mutex) : mLock(mutex.Native()) {}
+  ~MutexLock() RELEASE() {}
+  void Lock() ACQUIRE() { mLock.lock(); }
+  void Unlock() RELEASE() { mLock.unlock(); }
+  std::unique_lock<std::mutex>& Native() { return mLock; }
+
+ private:
+  std::unique_lock<std::mutex> mLock;
+};
+
+// Waits on a held MutexLock. Callers loop over their own condition, so that the analysis sees
+// the guarded members read under the lock.
+class Condition {
+ public:
+  void Wait(MutexLock& lock) { mCondition.wait(lock.Native()); }
+  template <class Clock, class Duration>
+  std::cv_status WaitUntil(MutexLock& lock, const std::chrono::time_point<Clock, Duration>& time) {
+    return mCondition.wait_until(lock.Native(), time);
+  }
+  template <class Rep, class Period>
+  std::cv_status WaitFor(MutexLock& lock, const std::chrono::duration<Rep, Period>& time) {
+    return mCondition.wait_for(lock.Native(), time);
+  }
+  void NotifyOne() { mCondition.notify_one(); }
+  void NotifyAll() { mCondition.notify_all(); }
+
+ private:
+  std::condition_variable mCondition;
+};
+
+// A reader/writer lock that lets a reader in again while a writer waits, so that a thread may
+// read inside its own reading. A writer must not enter twice.
+class CAPABILITY("mutex") SharedMutex {
+ public:
+  SharedMutex() {
+    pthread_rwlockattr_t attributes;
+    pthread_rwlockattr_init(&attributes);
+#if defined(__GLIBC__)
+    pthread_rwlockattr_setkind_np(&attributes, PTHREAD_RWLOCK_PREFER_READER_NP);
+#endif
+    pthread_rwlock_init(&mLock, &attributes);
+    pthread_rwlockattr_destroy(&attributes);
+  }
+  ~SharedMutex() {
+    pthread_rwlock_destroy(&mLock);
+  }
+  SharedMutex(const SharedMutex&) = delete;
+  SharedMutex& operator=(const SharedMutex&) = delete;
+
+  void lock() ACQUIRE() {
+    pthread_rwlock_wrlock(&mLock);
+  }
+  void unlock() RELEASE() {
+    pthread_rwlock_unlock(&mLock);
+  }
+  void lock_shared() ACQUIRE_SHARED() {
+    pthread_rwlock_rdlock(&mLock);
+  }
+  void unlock_shared() RELEASE_SHARED() {
+    pthread_rwlock_unlock(&mLock);
+  }
+
+ private:
+  pthread_rwlock_t mLock;
+};
+
+class SCOPED_CAPABILITY ReaderLock {
+ public:
+  explicit ReaderLock(SharedMutex& mutex) ACQUIRE_SHARED(mutex) : mMutex(mutex) {
+    mMutex.lock_shared();
+  }
+  ~ReaderLock() RELEASE_GENERIC() { mMutex.unlock_shared(); }
+  ReaderLock(const ReaderLock&) = delete;
+  ReaderLock& operator=(const ReaderLock&) = delete;
+
+ private:
+  SharedMutex& mMutex;
+};
+
+class SCOPED_CAPABILITY WriterLock {
+ public:
+  explicit WriterLock(SharedMutex& mutex) ACQUIRE(mutex) : mMutex(mutex) { mMutex.lock(); }
+  ~WriterLock() RELEASE() { mMutex.unlock(); }
+  WriterLock(const WriterLock&) = delete;
+  WriterLock& operator=(const WriterLock&) = delete;
+
+ private:
+  SharedMutex& mMutex;
+};
+
+}  // namespace qor
