@@ -9,7 +9,7 @@
 //   and answers the id of the new object, or 0.
 // - A "get" clears the record first. Texts and arrays that it places there belong to the caller and
 //   are released with the record's destroy function; they come from malloc, and a caller who fills
-//   a record for a destroy function uses malloc as well.
+//   a record for a destroy function uses malloc as well. Texts given to an add or a set are copied.
 // - A "set" writes the fields that the record's mask names. What a mask of 0 means is said with
 // each
 //   record. The first field that can't be written ends the set with false; fields written before
@@ -77,7 +77,7 @@ struct _QorUdmFFTInfo {
   double range_min = 0;
   double range_max = 0;
   uint32_t binding_count = 0;
-  _QorUdmFFTColumnBinding* bindings = nullptr;  // owned
+  const _QorUdmFFTColumnBinding* bindings = nullptr;  // owned
 };
 
 struct _QorUdmHistogramColumnBinding {
@@ -92,7 +92,7 @@ struct _QorUdmHistogramInfo {
   double range_min = 0;
   double range_max = 0;
   uint32_t binding_count = 0;
-  _QorUdmHistogramColumnBinding* bindings = nullptr;  // owned
+  const _QorUdmHistogramColumnBinding* bindings = nullptr;  // owned
 };
 
 struct _QorUdmGraphInfo {
@@ -116,9 +116,9 @@ struct _QorUdmGraphInfo {
   uint32_t y_autoscale = 0;
   uint32_t right_y_autoscale = 0;
   uint32_t base_column_id = 0;
-  char* title = nullptr;  // owned, may be null
+  const char* title = nullptr;  // owned, may be null
   uint32_t assoc_graph_count = 0;
-  uint32_t* assoc_graph_ids = nullptr;  // owned: the FFT or histogram graphs tied to this one
+  const uint32_t* assoc_graph_ids = nullptr;  // owned: the FFT or histogram graphs tied to this one
   uint32_t current_assoc_graph_id = 0;
   _QorUdmFFTInfo fft;
   _QorUdmHistogramInfo histogram;
@@ -186,7 +186,8 @@ struct _QorUdmGCIntegralInfo {
   uint32_t trace_column_id = 0;
   double range_min = 0;
   double range_max = 0;
-  char* compound_name = nullptr;  // owned; an add takes null for the empty name, a set refuses it
+  const char* compound_name =
+      nullptr;  // owned; an add takes null for the empty name, a set refuses it
   int32_t peak_number = 0;
   uint32_t group_leftmost_id = 0;
   uint32_t group_rightmost_id = 0;
@@ -203,12 +204,12 @@ struct _QorUdmFunctionInfo {
   double range_max = 0;
   bool curve_fit_method = false;
   bool degree = false;
-  char* equation = nullptr;         // owned: a custom equation; null when equation_type says it all
-  char* name = nullptr;             // owned: the custom equation's name, may be null
-  uint32_t equation_type = 0;       // QorUdmEqType; reads 1000 for a custom equation
-  uint32_t coefficient_count = 0;   // a set refuses 0
-  double* coefficients = nullptr;   // owned
-  double* uncertainties = nullptr;  // owned, as many as coefficients; null writes zeros
+  const char* equation = nullptr;  // owned: a custom equation; null when equation_type says it all
+  const char* name = nullptr;      // owned: the custom equation's name, may be null
+  uint32_t equation_type = 0;      // QorUdmEqType; reads 1000 for a custom equation
+  uint32_t coefficient_count = 0;  // a set refuses 0
+  const double* coefficients = nullptr;   // owned
+  const double* uncertainties = nullptr;  // owned, as many as coefficients; null writes zeros
   double rmse = 0;
   double correlation = 0;
   bool show_uncertainty = false;
@@ -298,8 +299,8 @@ struct _QorUdmMeterInfo {
   uint32_t column_id = 0;
   uint32_t sensor_id = 0;
   uint32_t match_auto_id = 0;
-  char* match_name = nullptr;  // owned, may be null
-  uint32_t size = 0;           // QorUdmMeterSize
+  const char* match_name = nullptr;  // owned, may be null
+  uint32_t size = 0;                 // QorUdmMeterSize
   uint32_t index = 0;
   bool meter_visibility = false;
   uint32_t meter_visibility_override = 0;  // QorUdmMeterUserVisibility
@@ -370,14 +371,14 @@ struct _QorUdmAnnotationTarget {
 };
 
 struct _QorUdmAnnotationInfo {
-  uint32_t id = 0;       // filled by get only
-  char* text = nullptr;  // owned
-  uint32_t type = 0;     // QorUdmAnnotationType
+  uint32_t id = 0;             // filled by get only
+  const char* text = nullptr;  // owned
+  uint32_t type = 0;           // QorUdmAnnotationType
   uint32_t target_count = 0;
-  _QorUdmAnnotationTarget* targets = nullptr;  // owned
+  const _QorUdmAnnotationTarget* targets = nullptr;  // owned
   uint32_t appearance_count = 0;
-  _QorUdmMultiGraphAppearance* appearances = nullptr;  // owned
-  uint32_t mask = 0;                                   // QorUdmAnnotationInfoMask, for set
+  const _QorUdmMultiGraphAppearance* appearances = nullptr;  // owned
+  uint32_t mask = 0;                                         // QorUdmAnnotationInfoMask, for set
 };
 
 uint32_t qor_udm_page_annotation_add(QorUdmDocumentId doc, const _QorUdmAnnotationInfo* info);
@@ -391,7 +392,7 @@ uint32_t qor_udm_page_annotation_get_nth(QorUdmDocumentId doc, uint32_t n);
 
 // The form that older documents use: a text with an arrow, tied to one object.
 struct _QorUdmAnnotationInfo_DEPR {
-  char* text = nullptr;  // owned; release it with free()
+  const char* text = nullptr;  // owned; release it with free()
   double plot_x = 0;
   double plot_y = 0;
   double anchor_x = 0;
@@ -437,11 +438,11 @@ struct _QorUdmManualFitInfo {
   uint32_t graph_id = 0;
   uint32_t base_column_id = 0;
   uint32_t trace_column_id = 0;
-  uint32_t fit_type = 0;            // stored as given
-  char* custom_equation = nullptr;  // owned, may be null
-  uint32_t coefficient_count = 0;   // a set with the coefficients' bit refuses 0
-  double* coefficients = nullptr;   // owned
-  double* uncertainties = nullptr;  // owned, as many as coefficients; null writes zeros
+  uint32_t fit_type = 0;                  // stored as given
+  const char* custom_equation = nullptr;  // owned, may be null
+  uint32_t coefficient_count = 0;         // a set with the coefficients' bit refuses 0
+  const double* coefficients = nullptr;   // owned
+  const double* uncertainties = nullptr;  // owned, as many as coefficients; null writes zeros
   double rmse = 0;
   double correlation = 0;
   bool show_uncertainty = false;
@@ -527,9 +528,9 @@ struct _QorUdmMovieVectorDisplay {
   uint32_t position_state = 0;
   uint32_t velocity_state = 0;
   uint32_t acceleration_state = 0;
-  char* position_color = nullptr;  // the three colours are owned; a set refuses null
-  char* velocity_color = nullptr;
-  char* acceleration_color = nullptr;
+  const char* position_color = nullptr;  // the three colours are owned; a set refuses null
+  const char* velocity_color = nullptr;
+  const char* acceleration_color = nullptr;
 };
 
 struct _QorUdmMovieInfo {
@@ -538,13 +539,13 @@ struct _QorUdmMovieInfo {
   uint32_t graph_id = 0;
   bool visible = false;
   bool toggle_trails = false;
-  char* archive_path = nullptr;  // owned
+  const char* archive_path = nullptr;  // owned
   double start_scale_x = 0;
   double start_scale_y = 0;
   double end_scale_x = 0;
   double end_scale_y = 0;
   double actual_distance = 0;
-  char* scale_units = nullptr;  // owned
+  const char* scale_units = nullptr;  // owned
   double origin_x = 0;
   double origin_y = 0;
   int32_t selected_frame = 0;
@@ -563,9 +564,9 @@ struct _QorUdmMovieInfo {
 };
 
 struct _QorUdmMovieObjectTraceInfo {
-  char* name = nullptr;  // owned
+  const char* name = nullptr;  // owned
   double mass = 0;
-  char* mass_units = nullptr;  // owned
+  const char* mass_units = nullptr;  // owned
 };
 
 uint32_t qor_udm_page_movie_add(QorUdmDocumentId doc, const _QorUdmMovieInfo* info);
@@ -618,8 +619,8 @@ bool qor_udm_page_layout_set_flags(QorUdmDocumentId doc, const _QorUdmLayoutFlag
 // ---- Blocks: named texts that clients keep in the document ----
 
 struct _QorUdmBlockInfo {
-  char* name = nullptr;  // owned
-  char* info = nullptr;  // owned
+  const char* name = nullptr;  // owned
+  const char* info = nullptr;  // owned
 };
 
 // Two blocks may have the same name; the other functions then mean the first one.
@@ -640,9 +641,9 @@ struct _QorUdmDataMark {
   uint32_t dataset_id = 0;
   int32_t type = 0;  // 0 made by the collection, 1 by the user
   int32_t row_index = 0;
-  char* text = nullptr;  // owned
+  const char* text = nullptr;  // owned
   uint32_t appearance_count = 0;
-  _QorUdmMultiGraphAppearance* appearances = nullptr;  // owned
+  const _QorUdmMultiGraphAppearance* appearances = nullptr;  // owned
 };
 
 uint32_t qor_udm_datamark_add(QorUdmDocumentId doc, const _QorUdmDataMark* mark);
@@ -659,8 +660,8 @@ void qor_udm_datamark_destroy(_QorUdmDataMark* mark);
 // ---- Custom curve fits: formulas that the user has named ----
 
 struct _QorUdmCustomFits {
-  char** names = nullptr;        // owned
-  char** expressions = nullptr;  // owned, as many as names
+  const char* const* names = nullptr;        // owned
+  const char* const* expressions = nullptr;  // owned, as many as names
   size_t count = 0;
 };
 
@@ -678,8 +679,8 @@ struct _QorUdmMathConstant {
   double increment = 0;
   int32_t num_places = 0;
   bool editable = false;
-  char* units = nullptr;  // owned
-  char* name = nullptr;   // owned
+  const char* units = nullptr;  // owned
+  const char* name = nullptr;   // owned
 };
 
 uint32_t qor_udm_math_constant_add(QorUdmDocumentId doc, const _QorUdmMathConstant* constant);
