@@ -1,0 +1,137 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+
+#include "document/qor_udm.h"
+#include "src/host/Var.h"
+
+namespace qor {
+
+enum class CollectionMode : int32_t {
+  TimeBased = 0,
+  EventsWithEntry = 1,
+  SelectedEvents = 2,
+  DropCounting = 3,
+  FullSpectrum = 4,
+  Manual = 5,
+  PhotogateTiming = 6,
+  LiveReadouts = 7,  // nothing is collected; it has no name for the client
+};
+
+enum class SpectrumDataMode : int32_t {
+  Raw = 0,
+  Absorbance = 1,
+  Transmittance = 2,
+  Intensity = 3,
+  Fluorescence = 4,
+};
+
+// "time-based" and the other names; any other text is time-based, with a warning.
+CollectionMode CollectionModeFromString(const std::string& name);
+
+// Any text that is no name means absorbance.
+SpectrumDataMode SpectrumDataModeFromString(const std::string& name);
+
+// The records below carry a collection's settings between the client, the engine, the devices and
+// the document. Each reads a client's dictionary, starting from the defaults given here, and throws
+// std::invalid_argument when the dictionary won't do. They are trivially copyable, so that the
+// collection thread can take a whole copy at any time.
+
+// Starts a run when a sensor's value crosses a threshold.
+struct CollectionTrigger {
+  CollectionTrigger() = default;
+  explicit CollectionTrigger(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
+  bool enabled = false;
+  int32_t prestore = 0;  // measurements kept from before the trigger
+  uint32_t sensor = 0;
+  int32_t slope = 0;  // above 0: rising through the threshold; below: falling; 0: never
+  double threshold = 0;
+};
+
+struct TimeGraphParams {
+  TimeGraphParams() = default;
+  explicit TimeGraphParams(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
+  double delta = 0.5;  // the sampling interval, in `units`
+  bool continuous = false;
+  bool remoteLogging = false;                             // the device logs on its own
+  double duration = 10;                                   // in `units`
+  QorUdmTimeUnit units = static_cast<QorUdmTimeUnit>(1);  // seconds
+  CollectionTrigger triggering;
+  bool waitForArm = true;
+  bool stopAtDuration = true;
+};
+
+struct EventsModeParams {
+  EventsModeParams() = default;
+  explicit EventsModeParams(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
+  double delta = 0.25;
+  bool average = false;
+};
+
+struct DropCountingParams {
+  DropCountingParams() = default;
+  explicit DropCountingParams(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
+  double delta = 0.1;
+};
+
+// What passes the photogate in its motion mode.
+enum class QorUdmMotionDevice : int32_t {
+  TarvishPicketFence = 0,
+  CartPicketFence = 1,
+  BarTape = 2,
+  BrennPulleyInGroove = 3,
+  BrennPulleyOutsideEdge = 4,
+  UserDefined = 5,
+};
+
+struct PhotogateTimingParams {
+  // A unit's text: at most nine bytes and a terminating zero.
+  using TrivialString = std::array<char, 10>;
+  enum SubMode : int32_t { None, Motion, Gate, Pulse, Pendulum, Projectile };
+
+  PhotogateTimingParams() = default;
+  explicit PhotogateTimingParams(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
+  double delta = 0.1;
+  int32_t subMode = None;
+  int32_t numEvents = -1;  // no limit
+  bool keepCollecting = false;
+  QorUdmMotionDevice objectId = QorUdmMotionDevice::TarvishPicketFence;
+  double barWidth = 0.05;
+  TrivialString barWidthUnits{"m"};
+  bool endAfterTrial = true;
+  double flagWidth = 0.05;
+  TrivialString flagWidthUnits{"m"};
+  double gateSeparation = 0.02;
+  TrivialString gateSeparationUnits{"m"};
+  bool projectileUsesGateSeparation = true;
+  double projectileValue = 0.05;
+  TrivialString projectileUnits{"m"};
+};
+
+// The dictionary form of the photogate record. Marshall reads it, Unmarshall writes it.
+bool Marshall(const pp::VarDictionary& dictionary, PhotogateTimingParams& out);
+bool Unmarshall(pp::VarDictionary& dictionary, const PhotogateTimingParams& in);
+
+// What the engine hands to the devices.
+struct CollectionParams {
+  double delta = 0;
+  double duration = -1;
+  int32_t reserved = 0;
+  CollectionTrigger trigger;
+  bool remoteLogging = false;
+  QorUdmTimeUnit units = static_cast<QorUdmTimeUnit>(1);  // seconds
+};
+
+}  // namespace qor

@@ -1,0 +1,285 @@
+#pragma once
+
+#include <atomic>
+#include <functional>
+#include <list>
+#include <map>
+#include <memory>
+#include <set>
+#include <string>
+#include <thread>
+#include <utility>
+#include <vector>
+
+#include "document/qor_udm.h"
+#include "src/collection/DataCollection.h"
+#include "src/collection/DataCollectionDelegate.h"
+#include "src/collection/DeviceManagerDelegate.h"
+#include "src/collection/ReplayEngine.h"
+#include "src/dataworld/DataWorldDelegate.h"
+#include "src/host/MessageLoop.h"
+#include "src/host/Var.h"
+#include "src/platform/Mutex.h"
+#include "src/sensors/SensorWorldDelegate.h"
+
+namespace qor {
+
+class CVSProfile;
+class DataStore;
+class Experiment;
+class SensorStore;
+class StoreCollection;
+class TimeStore;
+class UdmGraphInfo;
+struct GCHeatProfile;
+struct SpecSettings;
+
+// The hub of one experiment's data: hears what sensors, devices, the collection, the data model and
+// the replay do, changes the data model accordingly, and tells the client. The experiment owns it;
+// everything that it observes holds it weakly.
+//
+// Operations run on the experiment's loop unless they say otherwise; events arrive on the thread
+// where they happen. Each group of operations has a source file of its own.
+class DataCollectionController : public std::enable_shared_from_this<DataCollectionController>,
+                                 public SensorWorldDelegate,
+                                 public DataCollectionDelegate,
+                                 public DataWorldDelegate,
+                                 public DeviceManagerDelegate,
+                                 public ReplayEngineDelegate {
+ public:
+  // Rows of a data set, or of one column; a negative first row means the whole column.
+  struct AddedRow {
+    unsigned dataSetId;
+    int rowIndex;
+    int count;
+  };
+
+  // The row-report thread runs when this returns; events arrive only after Init().
+  static std::shared_ptr<DataCollectionController> Create(const pp::MessageLoop& loop,
+                                                          Experiment& experiment);
+  DataCollectionController(const pp::MessageLoop& loop, Experiment& experiment);
+  virtual ~DataCollectionController();
+
+  bool Init();
+
+  // Stops the collection, clears the data world and stops listening.
+  void Uninit();
+
+  // ---- the life of an experiment
+
+  // Holds sensor attachment back until FinishNewExperiment or AbandonNewExperiment.
+  bool PrepareNewExperiment(pp::VarDictionary params);
+  bool FinishNewExperiment(unsigned documentId, QorUdmSessionType type, pp::VarDictionary params);
+  void AbandonNewExperiment();
+
+  bool PrepareForImportingExperiment(const pp::VarDictionary& params);
+  bool FinishImportingExperiment();
+  void ExperimentRestored();
+  void ExperimentClosing();
+  void SetInExperiment(bool inExperiment) { mInExperiment = inExperiment; }
+
+  // ---- what changed in the data, for the client. Any thread.
+
+  void UpdateDataSetRowAdded(unsigned dataSetId, int row);
+  void QueueRowAdded(unsigned dataSetId, int row);
+
+  // Row -1 with count 0 asks for the whole column.
+  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count);
+
+  // Sends what is queued now, on the calling thread.
+  void FlushRows();
+  void FlushDirtyRows();
+  void UnitChangedFinishedForColumn(int columnId);
+
+  void EnableUpdateCaching() override;
+  void FlushUpdateCaches() override;
+
+  // ---- events of the data world
+
+  void OnDataSetAdded(unsigned dataSetId) override;
+  void OnDataSetReady(unsigned dataSetId) override;
+  void OnDataSetRemoved(unsigned dataSetId) override;
+  void OnDataSetUpdated(unsigned dataSetId) override;
+  void OnColumnAdded(unsigned columnId, unsigned siblingId, bool beforeSibling) override;
+  void OnColumnRemoved(unsigned columnId) override;
+  void OnColumnUpdated(unsigned columnId) override;
+  void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) override;
+  void OnStrikethroughChanged(unsigned dataSetId, unsigned columnId,
+                              pp::VarArray struckRows) override;
+  void OnGraphUpdated(unsigned graphId, unsigned index) override;
+  void OnVideoUpdated(unsigned videoId, unsigned index) override;
+  void OnGroupAdded(std::shared_ptr<DataGroup> group, std::shared_ptr<DataGroup> sibling,
+                    bool beforeSibling) override;
+  void OnGroupRemoved(std::shared_ptr<DataGroup> group) override;
+  void OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) override;
+  void OnReplayEnabled(bool enabled, unsigned dataSetId, unsigned videoId,
+                       double timestamp) override;
+  void OnEnabledChange(ReplayEngine& engine, bool enabled) override;
+
+  // ---- data sets and columns
+
+  // The data set that collection writes into; it may be null. Any thread.
+  std::shared_ptr<StoreCollection> GetStoreCollection() const EXCLUDES(mStoreCollectionMutex);
+
+  std::shared_ptr<StoreCollection> PrepareStoreCollection(const std::string& name);
+  unsigned CreateNewDataSet(const pp::VarDictionary& params);
+  bool RemoveOrClearDataSet(unsigned dataSetId);
+  unsigned CreateNewDataColumn(const pp::VarDictionary& params);
+  bool ForceSetLatestDataSet(unsigned dataSetId);
+  bool FreezeColumn(unsigned columnId, bool freeze);
+
+  // Makes the calculated columns that a sensor brings, as soon as all that they need is there.
+  void CheckAutoCalcColumns(std::shared_ptr<SensorStore> sensorStore,
+                            std::shared_ptr<DataStore> newStore);
+  void CheckAutoCalcColumns(std::shared_ptr<TimeStore> timeStore);
+  void RemoveDigitalEventsCalcColumns();
+  void RefreshDigitalEventsState(const std::vector<std::shared_ptr<SensorStore>>& gates);
+  std::shared_ptr<SensorStore> FindSensorStore(const std::string& key) const;
+
+  pp::VarDictionary CalculateSparkLine(unsigned baseColumnId, unsigned traceColumnId,
+                                       unsigned maxPoints) const;
+  pp::VarDictionary GetSparkLines(unsigned documentId) const;
+
+  // ---- graphs and layout
+
+  unsigned AddAuxGraph(const UdmGraphInfo& graph);
+  bool UpdateAuxGraph(unsigned graphId, const pp::Var& settings);
+  bool DeleteAuxGraph(unsigned graphId);
+  pp::Var ComputeLegacyLayout();
+
+  // ---- collection
+
+  bool StartCollection();
+  void StopCollection();
+  bool SetParams(const DataCollection::TimeGraphParams& params);
+  bool SetParams(const DataCollection::EventsModeParams& params);
+  bool SetParams(const DataCollection::DropCountingParams& params);
+  bool SetParams(const DataCollection::PhotogateTimingParams& params);
+  void SetCollectionMode(CollectionMode mode);
+  bool ExtendCollectionDuration(double factor);
+  void RecomputeCollectionParams(const std::vector<std::shared_ptr<Sensor>>& sensors);
+  bool HasCollectedData() const;
+
+  // Any thread.
+  bool KeepValues(uint64_t timestamp, std::pair<int, bool> accumulateAndAverage) const;
+  bool CancelKeep() const;
+
+  // Tells the client the settings; they also start the experiment's own dictionary.
+  void SettingsChanged();
+  pp::VarDictionary GetDCParamsDict() const;
+
+  // ---- logging on devices
+
+  void PrepareSensorColumnsForRemoteLogging();
+  bool PrepareRemoteLogging(const DataCollection::TimeGraphParams& config, int deviceId);
+  bool RetrieveRemoteData(int deviceId, int runNumber, bool deleteAfterwards);
+  bool DistributeRemoteData();
+  bool DeleteRemoteData(int deviceId);
+  bool DetachRemoteDevices();
+
+  // ---- devices
+
+  void SearchForDevices();
+  void SetSensorAutoConnectDisabled(bool disabled);
+  void ReconfigDeviceAutoConnect(bool force);
+  void QueueReconfigureDevices();
+  void LoadSources();
+  void UpdateDocumentSourceID(std::shared_ptr<Device> device);
+  bool IsActive(std::shared_ptr<Device> device) const;
+  bool ConnectDevice(std::shared_ptr<Device> device);
+  bool DisconnectDevice(std::shared_ptr<Device> device);
+  bool ConnectBluetoothDevice(int deviceId);
+  bool ConnectBluetoothDevice(const std::string& address);
+  bool DisconnectDevice(int deviceId);
+  bool DisconnectDevice(const std::string& address);
+  void DeviceAttributesChanged(std::shared_ptr<Device> device);
+  void DeviceConnectionChanged(std::shared_ptr<Device> device);
+  void EnableSoftDevice();
+  void DisableSoftDevice();
+  void EnableSoftSineWaveSensor(int channel);
+  void DisableSoftSineWaveSensor(int channel);
+  bool EnableAndConfigureSoftSineWaveSensor(const pp::VarDictionary& params);
+  void EnableSoftSensor();
+  std::string GetHXLMap(int deviceId);
+
+  // ---- instruments
+
+  bool SetGCHeatProfile(int deviceId, const GCHeatProfile& profile);
+  bool ClearGCHeatProfile(int deviceId);
+  bool IsGCReadyToCollect(int deviceId, bool& ready, double& temperature, double& pressure);
+  bool SetCVSProfile(int deviceId, const CVSProfile& profile);
+  bool SetCVSElectrodeType(int deviceId, const std::string& type);
+  bool GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles);
+  void AdjustTimeColumnForInstrumentation(QorUdmSessionSubtype subtype);
+  void SpecTakeDarkReference2(int sensorId);
+  int SpecCalibrate(int sensorId, int& out);
+  bool SpecSetSettings(int sensorId, const SpecSettings& settings);
+  bool SetSensorSelectedWavelength(int sensorId, double wavelength);
+  void SetSpectrumDataMode(SpectrumDataMode mode);
+
+  // ---- sensors and their calibration
+
+  bool StartCalibrationProcess(int deviceId, int processId);
+  bool StopCalibrationProcess(int deviceId, int processId, bool keep);
+  bool ResetFactoryCalibration(int deviceId);
+  bool UsingFactoryCalibration(int deviceId);
+  bool StartCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  bool UpdateCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  bool StopCalibrationStep(int deviceId, int processId, int stepId, bool keep);
+  bool WriteDeviceAttributeValues(int deviceId, const std::vector<std::pair<int, double>>& values);
+  bool CalculateCoeffsFromPoints(int sensorId, const std::vector<double>& voltages,
+                                 const std::vector<double>& references,
+                                 std::vector<double>& coefficients);
+  bool SetSensorCalibration(int sensorId, const std::vector<double>& coefficients);
+  bool SaveSensorCalibrationToDDS(int sensorId, const std::string& units, int page,
+                                  bool makeDefault);
+  pp::VarDictionary GetSensorCalibrationSaveParams(int sensorId);
+  bool SetSensorZero(int sensorId, double value);
+  bool SetSensorReverse(int sensorId);
+  bool SetSensorModeX4(int sensorId, bool on);
+  bool SetSensorZeroOnCollect(int sensorId, bool on);
+  void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor);
+  void PurgeOrphanedSensorRecords();
+
+ private:
+  void SetupDelegates();
+  void TeardownDelegates();
+  void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet);
+
+  // The thread that tells the client about rows, about ten times a second.
+  void UpdatedRowsThreadFunc();
+  void StopRowThread();
+
+  Experiment& mExperiment;
+  const pp::MessageLoop mMessageLoop;
+  std::unique_ptr<DataCollection> mDataCollection;
+  ReplayEngine mReplayEngine;
+
+  std::atomic<bool> mInExperiment{false};
+  std::atomic<bool> mHasCollected{false};
+  std::atomic<bool> mDeviceAutoConnect{true};
+  std::atomic<bool> mSensorAutoConnectDisabled{true};
+  std::atomic<bool> mImportingCsv{false};
+  std::atomic<bool> mLoadingExperiment{false};
+
+  mutable Mutex mStoreCollectionMutex;
+  std::shared_ptr<StoreCollection> mStoreCollection GUARDED_BY(mStoreCollectionMutex);
+
+  Mutex mRowQueueMutex;
+  Condition mRowQueueCondition;
+  bool mStopRowThread GUARDED_BY(mRowQueueMutex) = false;
+  bool mPauseRowReports GUARDED_BY(mRowQueueMutex) = false;
+  std::vector<AddedRow> mAddedRows GUARDED_BY(mRowQueueMutex);
+  std::map<std::shared_ptr<DataStore>, std::vector<AddedRow>> mUpdatedColumns
+      GUARDED_BY(mRowQueueMutex);
+  Mutex mFlushMutex;  // one flush at a time, so that the newest values arrive last
+  std::thread mRowThread;
+
+  Mutex mCacheMutex;
+  std::unique_ptr<std::set<unsigned>> mCachedColumnIds GUARDED_BY(mCacheMutex);
+};
+
+// Runs the work on the loop: at once when the caller is on it, posted otherwise.
+void PostWork(const pp::MessageLoop& loop, std::function<void()> work);
+
+}  // namespace qor

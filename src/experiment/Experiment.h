@@ -1,0 +1,130 @@
+#pragma once
+
+#include <atomic>
+#include <map>
+#include <memory>
+#include <string>
+
+#include "document/qor_udm.h"
+#include "src/experiment/ExperimentSubset.h"
+#include "src/experiment/UdmWrapper.h"
+#include "src/host/MessageLoop.h"
+#include "src/host/Var.h"
+#include "src/platform/Mutex.h"
+
+namespace qor {
+
+class DataCollectionController;
+class DataWorld;
+class Udm;
+
+// One open unit of work: a document, the data model over it, the controller that feeds it, and the
+// loop on which its work runs. Everything of an experiment is reached through this object. Its id
+// is its document's id, so an import changes it.
+//
+// Unless an operation says otherwise it runs on the experiment's loop.
+class Experiment : public std::enable_shared_from_this<Experiment> {
+ public:
+  // Something that another folder keeps with the experiment, under its own name.
+  class Cache {
+   public:
+    virtual std::string Id() const = 0;
+    virtual ~Cache() = default;
+  };
+
+  // Creates the experiment with a fresh, untitled document. With `initController` the controller
+  // starts to listen to sensors, devices and data at once; an import does that later.
+  Experiment(const pp::MessageLoop& loop, bool initController);
+
+  // Stops the threads of the controller before anything that they use goes away.
+  virtual ~Experiment();
+
+  // Any thread. 0 while there is no document.
+  QorUdmDocumentId GetId() const;
+
+  // Both live as long as the experiment. Any thread may ask for them.
+  Udm& GetUdm() const { return *mUdm; }
+  DataWorld& GetDataWorld() const { return *mDataWorld; }
+
+  // The controller, kept alive while the caller holds it. Empty for everybody from the moment in
+  // which closing begins: work that needs it then answers its own error. Any thread.
+  std::shared_ptr<DataCollectionController> GetController() const EXCLUDES(mControllerMutex);
+
+  // Sets a new experiment up from "sessionType", "sessionSubtype" and the controller's parameters,
+  // then sends "dw:session-started". Throws std::runtime_error when the document refuses.
+  void Configure(const pp::VarDictionary& params);
+
+  // The client has taken over an imported experiment: devices may connect again.
+  void Restored();
+
+  // What "dw:session-started" tells the client.
+  pp::VarDictionary GetDictionary() const;
+
+  bool SetExperimentName(const std::string& name);
+  bool SetSubtype(const std::string& subtype);
+
+  // The document as text; see Udm::ExportToString.
+  char* Serialize(const pp::VarDictionary& options, unsigned& age);
+
+  // "dw:document-age-updated" goes out for every change of the document while these are on.
+  void StartAgeNotifications();
+  void StopAgeNotifications();
+
+  // During a collection only the first change is reported. Any thread.
+  void ReportAgeOnce(bool once);
+
+  // Stops everything that runs for this experiment and lets go of the controller.
+  void Close();
+
+  // Constants that calculated columns can name; the columns follow a change at once.
+  pp::VarArray GetUserConstants() const;
+  std::string GetUserConstantName(unsigned id) const;
+  unsigned AddUserConstant(const pp::VarDictionary& constant);
+  bool ChangeUserConstant(const pp::VarDictionary& constant);
+  bool DeleteUserConstant(const pp::VarDictionary& constant);
+
+  // Runs the callback on the experiment's loop after the delay. Any thread.
+  void PostWork(const pp::CompletionCallback& callback, uint64_t delayMs) const;
+  const pp::MessageLoop& GetMessageLoop() const { return mLoop; }
+
+  // Any thread. A null cache is ignored; an unknown id gives null.
+  void SetCache(std::shared_ptr<Cache> cache) EXCLUDES(mCacheMutex);
+  std::shared_ptr<Cache> GetCache(const std::string& id) const EXCLUDES(mCacheMutex);
+
+  // Which optional parts of an imported document are taken over; everything for a new one.
+  ExperimentSubset GetSubset() const { return ExperimentSubset(mSubset); }
+  void SetSubset(ExperimentSubset subset) { mSubset = subset.Flags(); }
+
+  bool IsImported() const { return mImported; }
+  void SetImported(bool imported) { mImported = imported; }
+  bool IsStudentMode() const { return mStudentMode; }
+  void SetStudentMode(bool studentMode) { mStudentMode = studentMode; }
+
+  // Kinds of the generic document objects by their ids, as the client last used them.
+  std::map<unsigned, UdmObjectType>& GetObjectTypes() { return mObjectTypes; }
+
+ private:
+  static void DocumentAgeUpdatedCb(QorUdmSignal signal, unsigned objectId, void* experiment);
+
+  const pp::MessageLoop mLoop;
+  std::unique_ptr<Udm> mUdm;
+  std::unique_ptr<DataWorld> mDataWorld;
+
+  mutable Mutex mControllerMutex;
+  std::shared_ptr<DataCollectionController> mController GUARDED_BY(mControllerMutex);
+
+  std::atomic<bool> mImported{false};
+  std::atomic<bool> mStudentMode{false};
+  std::atomic<uint32_t> mSubset{ExperimentSubset::kEverything};
+
+  unsigned mAgeCallbackId = 0;
+  std::atomic<bool> mAgeNotificationOnce{false};
+  std::atomic<bool> mAgeNotificationSent{false};
+
+  std::map<unsigned, UdmObjectType> mObjectTypes;
+
+  mutable Mutex mCacheMutex;
+  std::map<std::string, std::shared_ptr<Cache>> mCaches GUARDED_BY(mCacheMutex);
+};
+
+}  // namespace qor

@@ -1,0 +1,155 @@
+#pragma once
+
+#include <atomic>
+#include <list>
+#include <string>
+#include <vector>
+
+#include "document/qor_udm.h"
+#include "src/host/Var.h"
+#include "src/platform/Mutex.h"
+
+namespace qor {
+
+class CVSProfile;
+class Experiment;
+struct GCHeatProfile;
+enum class CVSCurrentRange : uint32_t;
+
+// An experiment's document bridge: owns the handle of its document and turns the experiment's
+// questions into calls of the document library.
+//
+// It runs on the experiment's loop; the readers of settings may be called from any thread.
+class Udm {
+ public:
+  // A device that the loaded document expects.
+  struct RequiredDevice {
+    std::string name;
+    unsigned sourceId;
+    bool claimed;
+  };
+
+  explicit Udm(Experiment& experiment);
+  ~Udm();
+  Udm(const Udm&) = delete;
+  Udm& operator=(const Udm&) = delete;
+
+  // ---- the document
+
+  // 0 while there is none. Any thread.
+  QorUdmDocumentId GetDocumentId() const { return mDocumentId; }
+  QorUdmSessionType GetSessionType() const { return mSessionType; }
+
+  // Creates the next untitled document.
+  bool NewExperiment();
+
+  // Stores the session settings in a new document.
+  bool SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype);
+
+  // Closes the document.
+  void ClearAll();
+
+  // Reads which application wrote the document, and its version; false without a valid one.
+  bool ParseDocumentVersion();
+
+  // True unless the document was written by `app` in an older version than the given one.
+  bool CheckMinimumDocumentVersion(QorUdmAppType app, int major, int minor, int patch,
+                                   int build) const;
+  int GetFileFormat() const;
+
+  // The next object id of the document; 0 without one.
+  unsigned NextId() const;
+  bool GetDocumentAge(unsigned& age) const;
+
+  // Marks a change that the document's age does not show, so that the next export notices it.
+  void MarkChanged() { mChanged = true; }
+
+  // ---- import and export
+
+  // Reads "path", "content" and "format" (with the marks of CSV) into a new document that belongs
+  // to the caller; 0 on failure.
+  static QorUdmDocumentId DeserializeStandalone(const pp::VarDictionary& params);
+
+  // The same, and the result replaces the bridge's document.
+  QorUdmDocumentId Deserialize(const pp::VarDictionary& params);
+
+  // Brings the document into the sensor world and the data world.
+  bool LoadDocument();
+
+  // The document as text, which the caller frees; null when `age` is still the document's age.
+  // `age` becomes the age of the text, or 0 on failure.
+  char* ExportToString(const pp::VarDictionary& options, unsigned& age);
+
+  void PopulateRequiredDevices();
+  unsigned ClaimRequiredDevice(const std::string& name);
+  bool ReleaseRequiredDevice(unsigned sourceId);
+
+  // ---- settings kept in the document
+
+  static QorUdmSessionSubtype GetSharedSessionSubtype(QorUdmDocumentId documentId);
+  static std::string SessionSubtypeToString(QorUdmSessionSubtype subtype);
+  static QorUdmSessionSubtype StringToSessionSubtype(const std::string& text);
+
+  bool GetSmallestActualDelta(double& delta) const;
+  double GetSmallerDelta(double delta) const;
+  bool SetSmallestActualDelta(double delta);
+  bool GetDataMarksEnabled(bool& enabled) const;
+  bool SetDataMarksEnabled(bool enabled);
+
+  // How many points a derivative or a smoothing looks at; 7 unless the document says otherwise.
+  unsigned GetDerivativePoints() const;
+  bool SetDerivativePoints(unsigned points);
+  unsigned GetSmoothingPoints() const;
+  bool SetSmoothingPoints(unsigned points);
+
+  bool SetInstrumentProfile(const GCHeatProfile& profile);
+  bool GetInstrumentProfile(GCHeatProfile& profile) const;
+  bool SetInstrumentProfile(const CVSProfile& cv, const CVSProfile& be, const CVSProfile& ocp);
+  bool GetInstrumentProfile(CVSProfile& cv, CVSProfile& be, CVSProfile& ocp) const;
+  static QorUdmCVSCurrentRange Convert(CVSCurrentRange range);
+  static CVSCurrentRange Convert(QorUdmCVSCurrentRange range);
+
+  // ---- previews
+
+  // Reduces a base column and its traces (in this order) to about `buckets` points each.
+  std::list<std::list<double>> SparkLinesForTraces(const std::list<unsigned>& columns,
+                                                   unsigned buckets) const;
+
+  // ---- dictionaries of graph records
+
+  static bool AddAssociationToGraph(unsigned graphId, _QorUdmGraphInfo& graph);
+  static bool RemoveAssociationFromGraph(unsigned graphId, _QorUdmGraphInfo& graph);
+  static bool ConvertDictToFFTInfo(const pp::Var& dictionary, _QorUdmFFTInfo& info);
+  static pp::Var ConvertFFTInfoToDict(const _QorUdmFFTInfo& info);
+  static bool ConvertDictToHistogramInfo(const pp::Var& dictionary, _QorUdmHistogramInfo& info);
+  static pp::Var ConvertHistogramInfoToDict(const _QorUdmHistogramInfo& info);
+
+  static void ExportInfoBoxToDictionary(pp::VarDictionary& target, const _QorUdmInfoBoxInfo& info);
+  static bool ImportInfoBoxFromDictionary(const pp::VarDictionary& source,
+                                          _QorUdmInfoBoxInfo& info);
+
+  // Moves the info box of the curve fit, integral, statistics or manual fit with this id.
+  static bool SetInfoboxInfo(QorUdmDocumentId documentId, unsigned objectId,
+                             const pp::VarDictionary& params);
+
+  // ---- data sharing
+
+  std::string GetDataSharingStatusJSON() const;
+  std::string GetDataSharingColumnJSON(unsigned columnId) const;
+
+ private:
+  struct Version {
+    int major = 0, minor = 0, patch = 0, build = 0;
+    auto operator<=>(const Version&) const = default;
+  };
+
+  Experiment& mExperiment;
+  std::atomic<QorUdmDocumentId> mDocumentId{0};
+  std::atomic<QorUdmSessionType> mSessionType{};
+  std::atomic<bool> mChanged{false};
+  std::vector<RequiredDevice> mRequiredDevices;
+  QorUdmAppType mCreatorApp{};
+  Version mVersion;
+};
+
+}  // namespace qor

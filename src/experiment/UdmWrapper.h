@@ -1,0 +1,45 @@
+#pragma once
+
+#include <list>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "src/host/Var.h"
+
+namespace qor {
+
+// The kinds of document objects that the client handles without a method of their own.
+enum class UdmObjectType { None = 0, ManualFit = 1, MeasurementTool = 2 };
+
+// One document object of such a kind: its record, and the record's dictionary for the client.
+// Every operation names the document; the wrapper lives for one request.
+class UdmWrapper {
+ public:
+  virtual ~UdmWrapper() = default;
+
+  virtual std::vector<unsigned> GetAllObjectIds(unsigned docId) = 0;
+
+  // Takes over the keys that the dictionary has; Store() then writes just these.
+  virtual bool ApplyDictionary(const pp::VarDictionary& dictionary) = 0;
+  virtual pp::VarDictionary GetDictionary() const = 0;
+
+  // The new object's id, 0 on failure.
+  virtual unsigned Add(unsigned docId) = 0;
+  virtual bool Remove(unsigned docId) = 0;
+  virtual bool Fetch(unsigned docId) = 0;
+  virtual bool Store(unsigned docId) = 0;
+
+  // "manual-fit" and "measurement-tool"; None for any other name.
+  static UdmObjectType StringToType(const std::string& name);
+  static std::string TypeToString(UdmObjectType type);
+
+  // Null, and an error line, for a kind that is none.
+  static std::unique_ptr<UdmWrapper> MakeWrapperOfType(UdmObjectType type, unsigned id);
+
+  // All readable objects of the kind, already fetched.
+  static std::list<std::unique_ptr<UdmWrapper>> GetAllObjectsOfType(UdmObjectType type,
+                                                                    unsigned docId);
+};
+
+}  // namespace qor
