@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+#include "src/calc/Expression_Evaluation.h"
+
+namespace qor {
+
+// What formulas ask of the experiment that they belong to, beyond their own columns. The data
+// model implements it; formulas over plain arrays need none.
+class FormulaHost {
+ public:
+  // A column of one data set.
+  struct GroupColumn {
+    uint32_t dataSetId;
+    uint32_t columnId;
+    std::shared_ptr<Evaluation::ColumnValues> values;
+  };
+
+  virtual ~FormulaHost() = default;
+
+  // The document's settings; never 0.
+  virtual unsigned GetDerivativePoints() const = 0;
+  virtual unsigned GetSmoothingPoints() const = 0;
+
+  // The column that stands for the group in each data set that has one, in the order of data sets.
+  virtual std::vector<GroupColumn> GetColumnsOfGroup(unsigned groupId) const = 0;
+
+  // The host of an experiment; 0 means the active one. Throws std::runtime_error when there is no
+  // such experiment, or none at all.
+  static std::shared_ptr<const FormulaHost> For(unsigned experimentId);
+
+  // Says how hosts are found, once, before formulas are computed. The function may be called from
+  // any thread and throws as For does. An empty one puts the default back.
+  using Finder = std::function<std::shared_ptr<const FormulaHost>(unsigned experimentId)>;
+  static void SetFinder(Finder finder);
+};
+
+}  // namespace qor
