@@ -183,6 +183,13 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
   const _QorUdmDocumentInfo& info() const REQUIRES_SHARED(lock);
   void set_info(const _QorUdmDocumentInfo& info) REQUIRES(lock);
 
+  // Keeps something readable until the document is freed: what a flat function shows its caller
+  // without giving it away.
+  void Keep(std::shared_ptr<const void> shown) EXCLUDES(mKeptMutex) {
+    qor::MutexLock lock(mKeptMutex);
+    mKept.push_back(std::move(shown));
+  }
+
   std::atomic<uint32_t> id_counter{100};  // the last object id that was drawn
   std::atomic<uint32_t> age{1};           // its own changes and those of all its objects
   udm::Signaler signaler;
@@ -199,6 +206,8 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
     _QorUdmDocumentInfo record;  // points into the texts above
   };
   std::vector<std::unique_ptr<const Info>> mInfos GUARDED_BY(lock);  // the last one holds
+  qor::Mutex mKeptMutex;
+  std::vector<std::shared_ptr<const void>> mKept GUARDED_BY(mKeptMutex);
   qor::Mutex mEmissionMutex;
   qor::Condition mEmissionsDone;
   int mEmissions GUARDED_BY(mEmissionMutex) = 0;

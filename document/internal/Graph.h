@@ -1,0 +1,57 @@
+#pragma once
+
+// Graphs as objects of a document, and what the other objects of a page do with them.
+
+#include <memory>
+#include <vector>
+
+#include "document/internal/Document.h"
+#include "document/qor_udm_page.h"
+
+namespace udm {
+
+// A graph keeps what it plots in memory; the element's trace pairs follow when the document is
+// saved. All members are guarded by the document's lock.
+struct Graph final : QorUdmNode {
+  static constexpr QorUdmNodeType kType = kQorUdmNodeGraph;
+  using Plots = std::vector<_QorUdmPlotInfo>;
+
+  explicit Graph(uint32_t graph_id);
+
+  // Never null and never edited: a change puts a new list in its place.
+  const std::shared_ptr<const Plots>& plots() const { return mPlots; }
+  void set_plots(Plots plots);
+
+  // Whether a plot names the column as its base or its trace.
+  bool HasColumn(uint32_t column_id) const;
+
+  void BeforeSave(QorUdmDocument& document) override;
+  bool AfterLoad(QorUdmDocument& document) override;  // reads the trace pairs
+  void OnRemoved(Change& change, const QorUdmNode& removed) override;
+
+  uint32_t base_column_id = 0;
+
+ private:
+  std::shared_ptr<const Plots> mPlots;
+  bool mPlotsChanged = false;
+};
+
+// Add a graph or a meter with an id that the caller has drawn or reserved. False when the document
+// has an object with that id.
+bool _qor_udm_page_graph_add(QorUdmDocument& document, uint32_t graph_id,
+                             const _QorUdmGraphInfo* info) EXCLUDES(document.lock);
+bool _qor_udm_page_meter_add(QorUdmDocument& document, uint32_t meter_id,
+                             const _QorUdmMeterInfo* info) EXCLUDES(document.lock);
+
+// Whether the two columns can be plotted against each other: both exist, in one data set. What is
+// wrong is logged.
+bool qor_udm_page_graph_check_trace(const QorUdmDocument& document, uint32_t base_column_id,
+                                    uint32_t trace_column_id) REQUIRES_SHARED(document.lock);
+
+// False when the graph plots that trace on that axis already.
+bool qor_udm_page_graph_add_trace(Graph& graph, const _QorUdmPlotInfo& plot);
+
+// Forgets the graph's first plot of that trace on that axis; false when there is none.
+bool qor_udm_page_graph_remove_trace(Graph& graph, uint32_t trace_column_id, bool right_axis);
+
+}  // namespace udm
