@@ -1,0 +1,241 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "document/qor_udm_data.h"
+#include "src/dataworld/CalcConstantStore.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorldDelegate.h"
+#include "src/dataworld/RowReporter.h"
+#include "src/host/Var.h"
+#include "src/platform/DelegateSlot.h"
+#include "src/platform/Mutex.h"
+
+namespace qor {
+
+class CalcChangeSet;
+class DataStore;
+class Experiment;
+class StoreCollection;
+class VideoModel;
+
+// The data model of one experiment: its data sets, the column groups that they share, and the
+// constants of its formulas. Cells are the document's; this is what ties them together.
+//
+// It changes on the experiment's loop. Any thread may look data sets, columns and groups up: it
+// gets them as they are at that moment and keeps them alive. Events go to one observer, changed
+// rows to the row reporter; with none set they are dropped.
+//
+// A data set id of 0 means the latest data set, unless an operation says otherwise.
+class DataWorld {
+ public:
+  using DataSets = std::vector<std::shared_ptr<StoreCollection>>;
+  using RowValues = std::vector<std::pair<int, double>>;
+
+  explicit DataWorld(Experiment& experiment);
+  ~DataWorld();
+  DataWorld(const DataWorld&) = delete;
+  DataWorld& operator=(const DataWorld&) = delete;
+
+  void SetDelegate(std::weak_ptr<DataWorldDelegate> delegate);
+  void SetRowReporter(std::weak_ptr<RowReporter> reporter) { mRowReporter.Set(reporter); }
+  void SetVideoModel(std::unique_ptr<VideoModel> model);
+  VideoModel* GetVideoModel() const { return mVideoModel.get(); }  // null without video analysis
+
+  // Forgets all data sets, groups and internal constants, and stops listening to the document.
+  void ClearAll();
+
+  Experiment& GetExperiment() const { return mExperiment; }
+  uint32_t GetExperimentId() const;
+  DataGroupCollection& GetGroups() { return mGroups; }
+  const DataGroupCollection& GetGroups() const { return mGroups; }
+  CalcConstantStore& GetConstants() { return mConstants; }
+  const CalcConstantStore& GetConstants() const { return mConstants; }
+
+  // ---- loading a document
+
+  // Finds out which corrections a document of an older version needs.
+  void CheckForDocumentFixes();
+  // Whether it needed any: the next export then carries this application's version.
+  bool UpdateDocument() const;
+  // Builds the model of an open document. Always true.
+  bool LoadDocument(uint32_t documentId);
+  // The two-argument arctangents of the document have their arguments the wrong way round.
+  bool NeedsAtan2Fix() const { return mNeedsAtan2Fix; }
+
+  // ---- data sets
+
+  // Makes a data set from the client's "foreignId", "matchGroupId", "name", "type" and "context".
+  // A regular one copies the columns of `source` (may be null) and becomes the latest. Null when it
+  // needs a latest data set and there is none.
+  std::shared_ptr<StoreCollection> CreateStoreCollection(const pp::VarDictionary* description,
+                                                         StoreCollection* source);
+  // Adds a data set to the document only. An empty name is made up.
+  uint32_t AddDataSet(const std::string& name, QorUdmDatasetType type, uint32_t foreignId);
+  // Takes a data set out of the document, not out of the model. Here 0 is no data set.
+  bool RemoveDataSet(uint32_t dataSetId);
+  // Removes a data set; the latest one is emptied instead.
+  bool RemoveOrClearStoreCollection(uint32_t dataSetId);
+  bool ForceSetLatestDataSet(uint32_t dataSetId);
+
+  // ---- looking up: any thread; null, 0 or -1 when there is no such thing
+
+  DataSets GetStoreCollections() const EXCLUDES(mMutex);
+  std::shared_ptr<StoreCollection> GetLatestStoreCollection() const EXCLUDES(mMutex);
+  std::shared_ptr<StoreCollection> GetStoreCollectionForDataset(uint32_t dataSetId) const;
+  std::shared_ptr<StoreCollection> GetStoreCollectionForForeignId(uint32_t foreignId) const;
+  std::shared_ptr<StoreCollection> GetContainingStoreCollection(uint32_t columnId) const;
+  int GetStoreCollectionPosition(uint32_t columnId) const;
+
+  // Looks in the given data set. A null one becomes the latest; then the others are searched, too.
+  std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId,
+                                               std::shared_ptr<StoreCollection>& dataSet) const;
+  std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId) const;
+  // Looks everywhere; `dataSet` (may be null) receives the column's data set.
+  std::shared_ptr<DataStore> FindStoreForColumn(
+      uint32_t columnId, std::shared_ptr<StoreCollection>* dataSet = nullptr) const;
+  uint32_t GetLatestDataColumn() const;
+  std::shared_ptr<DataGroup> GetDataGroup(uint32_t groupId) const;
+  uint32_t GetForeignId(uint32_t nativeId) const EXCLUDES(mMutex);
+  uint32_t GetNativeId(uint32_t foreignId) const EXCLUDES(mMutex);
+  bool CheckDataSetId(uint32_t dataSetId) const;
+  bool HasData() const;
+
+  uint32_t GetDataColumnForSensor(uint32_t sensorId) const;
+  std::shared_ptr<DataGroup> GetDataGroupForSensor(uint32_t sensorId) const;
+
+  // ---- answers for the client
+
+  // The columns that a calculated column is computed from.
+  std::vector<uint32_t> GetDependentColumns(uint32_t columnId) const;
+  std::vector<uint32_t> GetDatasetIdsForGroupId(uint32_t groupId) const;
+  std::vector<std::string> GetDatasetNamesForGroupId(uint32_t groupId) const;
+  std::vector<std::string> GetDatasetNamesForGroupName(const std::string& name) const;
+  std::vector<std::shared_ptr<DataStore>> GetStoresForGroupId(uint32_t groupId) const;
+  std::vector<std::shared_ptr<DataStore>> GetStoresForGroupName(const std::string& name) const;
+  pp::VarDictionary GetPageAttributes() const;
+  pp::VarDictionary GetDataRelaySource(uint32_t sourceId) const;
+  void DumpStateHACK() const;
+
+  // ---- columns and their groups
+
+  // Registers a column that a data set made: announces it and listens to the document about it.
+  uint32_t AddDataColumn(std::shared_ptr<DataStore> store, uint32_t dataSetId,
+                         uint32_t siblingColumnId, bool prepend);
+  void RemoveDataColumn(uint32_t columnId);
+
+  std::shared_ptr<DataGroup> CreateDefaultDataGroup(StoreType type, uint32_t groupId,
+                                                    uint32_t siblingColumnId, bool before);
+
+  // Make a group with a column in every data set, or in one when the parameters say so. They return
+  // the group's id, 0 without a data set to put it in.
+  uint32_t CreateManualColumnGroup(const DataGroupParams& params, uint32_t siblingColumnId,
+                                   QorUdmColumnDataType dataType);
+  uint32_t CreateCalcColumnGroup(const DataGroupParams& params, uint32_t siblingColumnId);
+
+  // Removes a group with its columns in all data sets and what was computed from them.
+  bool RemoveColumnGroup(uint32_t groupId);
+  bool RemoveColumnGroupInternal(uint32_t groupId);
+
+  // Replaces the equation of a calculated group.
+  bool UpdateGroupCalcParams(uint32_t groupId, const DataGroupParams& params);
+  void UpdateSensorGroup(uint32_t sensorId);
+
+  // The formula text of a built-in equation; empty when there is none.
+  static std::string MakeExpression(const DataGroupParams& params);
+
+  // ---- changes of a column or data set
+
+  // "color" and "symbol"; a name or unit is refused.
+  bool ChangeColumnProperties(uint32_t columnId, const pp::VarDictionary& properties);
+  // Converts the values of sensor columns. True when the column exists.
+  bool ChangeUnit(uint32_t columnId, const std::string& unit);
+  bool ChangeSensorUnit(uint32_t sensorId, const std::string& unit);
+  bool ChangeColumnName(uint32_t columnId, const std::string& name);
+  bool ChangeDataSetName(uint32_t dataSetId, const std::string& name);
+  bool ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType type);
+
+  // ---- rows
+
+  bool ClearDataSet(uint32_t dataSetId, bool flush);
+  bool ForceDataSetRowCount(uint32_t dataSetId, int rowCount, bool flush);
+  bool ForceSetColumnValues(uint32_t dataSetId, uint32_t groupId, const RowValues& values);
+  bool UpdateData(uint32_t columnId, const std::vector<std::pair<int, pp::Var>>& values,
+                  bool wholeColumn);
+  bool StrikeRows(uint32_t dataSetId, bool strike, int firstRow, int count);
+  void UnstrikeAllRows();
+  bool GetStruckRowsForColumn(uint32_t dataSetId, uint32_t columnId, pp::VarArray& rows) const;
+  bool AppendEventData(uint32_t columnId, const RowValues& values);
+  bool AppendEventData(uint32_t columnId, const pp::Var& entry, const RowValues& values);
+
+  // ---- calculated columns
+
+  bool SetDerivativePoints(uint32_t points);
+  bool SetSmoothingPoints(uint32_t points);
+  // Recomputes the columns whose formula names the constant.
+  bool CheckCalcColumnsForConstant(const std::string& name);
+  // For columns that read several data sets, and for those that list them. Any thread.
+  void CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) const;
+  void CheckDataSetsCalcColumns() const;
+
+  // ---- what data sets, stores and groups report; passed on to the observer or the row reporter.
+  // Any thread.
+
+  void _OnDataStoreAdded(const StoreCollection& dataSet, std::shared_ptr<DataStore> store,
+                         std::shared_ptr<DataStore> sibling, bool before);
+  void _OnDataStoreRemoved(const StoreCollection& dataSet, std::shared_ptr<DataStore> store);
+  void OnGroupAdded(std::shared_ptr<DataGroup> group, std::shared_ptr<DataGroup> sibling,
+                    bool before) const;
+  void OnGroupRemoved(std::shared_ptr<DataGroup> group) const;
+  void OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) const;
+  void OnDataSetUpdated(uint32_t dataSetId) const;
+  void OnColumnUpdated(uint32_t columnId) const;
+  void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) const;
+  void OnStrikethroughChanged(uint32_t dataSetId, uint32_t columnId, pp::VarArray rows) const;
+  void UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int row, uint32_t count) const;
+  void UpdateDataSetRowAdded(uint32_t dataSetId, int row) const;
+  void FlushDirtyRows() const;
+
+ private:
+  class DocumentListener;
+  class StoreCreation;
+
+  template <class Change>
+  void ChangeDataSets(const Change& change) EXCLUDES(mMutex);
+
+  Experiment& mExperiment;
+  DelegateSlot<DataWorldDelegate> mDelegate;
+  DelegateSlot<RowReporter> mRowReporter;
+
+  mutable Mutex mMutex;
+  // In creation order. Replaced as a whole, so that readers never see it change.
+  std::shared_ptr<const DataSets> mStoreCollections GUARDED_BY(mMutex);
+  std::shared_ptr<StoreCollection> mLatestStoreCollection GUARDED_BY(mMutex);
+  std::map<uint32_t, uint32_t> mForeignIds GUARDED_BY(mMutex);  // native id to the client's
+
+  DataGroupCollection mGroups;
+  CalcConstantStore mConstants;
+  std::unique_ptr<VideoModel> mVideoModel;
+
+  // Passes changes of the document on; outlives this object while the document calls it.
+  std::shared_ptr<DocumentListener> mDocumentListener;
+  std::map<uint32_t, std::pair<uint32_t, uint32_t>> mColumnCallbackIds;
+  std::map<uint32_t, uint32_t> mDataSetCallbackIds;
+
+  uint32_t mDefaultNameCounter = 0;
+  bool mLoading = false;
+  // An operation that makes stores announces them itself.
+  int mCreatingStores = 0;
+
+  bool mNeedsAtan2Fix = false;
+  bool mNeedsCalcEditabilityFix = false;
+  bool mNeedsCustomExpressionFix = false;
+};
+
+}  // namespace qor

@@ -1,0 +1,56 @@
+#pragma once
+
+#include <functional>
+#include <memory>
+
+#include "src/dataworld/DataStore.h"
+#include "src/platform/Mutex.h"
+
+namespace qor {
+
+// The column that gives each row its time, in the document's time unit and in ascending order.
+class TimeStore : public DataStoreT<double> {
+ public:
+  // What became of a time that was to be stored.
+  enum class Added { kInserted, kExists, kFailed };
+
+  using DataStoreT<double>::DataStoreT;
+
+  // Seconds in the document's time unit.
+  double ScaleTime(double seconds) const;
+
+  // Finds a row with this time, in the stored unit. `row` is written only on success.
+  virtual bool FindTime(double time, int& row) const;
+  bool FindTime(double time, int& row, const std::function<double(double)>& transform) const;
+
+  // Puts a time, in the stored unit, where the order wants it. False when it is there already or
+  // can't be stored; `row` is then the row that has it, or 0.
+  bool InsertTime(double time, int& row);
+
+  // The same for a time in seconds.
+  virtual bool AddTime(double seconds, int& row);
+
+  // The same, telling an existing time from a failure. Looking and inserting are one step, so two
+  // threads never store one time twice. Without `quiet` the column's observers are told.
+  virtual Added StoreTime(double seconds, int& row, bool quiet);
+
+  uint32_t AddValue(double seconds) override;
+  using DataStoreT<double>::AddValue;
+
+  // Shows as many decimal places as the sampling interval (in the stored unit) needs.
+  void SetPrecisionFromDelta(double delta);
+
+  std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const override;
+
+ protected:
+  Added Insert(double time, int& row, bool quiet) EXCLUDES(mTimeMutex);
+
+ private:
+  bool Find(double time, int& row) const REQUIRES(mTimeMutex);
+  uint32_t PlaceFor(double time) const REQUIRES(mTimeMutex);
+
+  mutable Mutex mTimeMutex;
+  mutable int mLastRow GUARDED_BY(mTimeMutex) = 0;  // where the last search ended
+};
+
+}  // namespace qor
