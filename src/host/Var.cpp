@@ -124,6 +124,11 @@ std::string VarDictionary::DebugString() const {
   return text + Var::DebugString() + "---- end ----\n";
 }
 
+VarArray::VarArray(std::vector<Var> elements) : VarArray() {
+  Data().length = static_cast<uint32_t>(elements.size());
+  Data().elements = std::move(elements);
+}
+
 Var VarArray::Get(uint32_t index) const {
   return index < Elements().size() ? Elements()[index] : Var();
 }

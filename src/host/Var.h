@@ -116,6 +116,8 @@ class VarDictionary : public Var {
   explicit VarDictionary(const Var& value)
       : Var(value.is_dictionary() ? value : Var(kDictionary)) {}
 
+  explicit VarDictionary(Dictionary entries) : VarDictionary() { Data() = std::move(entries); }
+
   // Undefined when there is no such key.
   Var Get(VarKey key) const;
   // Adds or replaces an entry; false when the key is not a string.
@@ -141,6 +143,8 @@ class VarArray : public Var {
   VarArray() : Var(kArray) {}
   // Shares the array that `value` holds; any other value gives a new, empty one.
   explicit VarArray(const Var& value) : Var(value.is_array() ? value : Var(kArray)) {}
+
+  explicit VarArray(std::vector<Var> elements);
 
   Var Get(uint32_t index) const;
   // Stores the element and lengthens the array to hold it. Memory is used up to `index`.
@@ -168,6 +172,8 @@ class VarArrayBuffer : public Var {
   // Shares the buffer that `value` holds; any other value gives a new, empty one.
   explicit VarArrayBuffer(const Var& value)
       : Var(value.is_array_buffer() ? value : Var(kArrayBuffer)) {}
+
+  explicit VarArrayBuffer(ArrayBuffer bytes) : VarArrayBuffer() { Data() = std::move(bytes); }
 
   uint32_t ByteLength() const { return static_cast<uint32_t>(Data().size()); }
   // The first byte, valid while the buffer exists. All holders see writes through it.

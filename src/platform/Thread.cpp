@@ -6,7 +6,7 @@
 
 namespace qor {
 
-void SetThreadName(std::string_view name) {
+void NameCurrentThread(std::string_view name) {
 #if defined(__APPLE__)
   pthread_setname_np(std::string(name).c_str());
 #else

@@ -6,6 +6,6 @@ namespace qor {
 
 // Names the calling thread for debuggers and profilers. Where the system limits the length, the
 // end of the name is kept: it is what tells our threads apart.
-void SetThreadName(std::string_view name);
+void NameCurrentThread(std::string_view name);
 
 }  // namespace qor

@@ -1,0 +1,206 @@
+#include "src/host/NaClJSON.h"
+
+#include <json/json.h>
+
+#include <charconv>
+#include <cmath>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "src/host/Instance.h"
+#include "src/platform/Numbers.h"
+
+namespace {
+
+constexpr char kArrayBufferKey[] = "__array_buffer__";
+
+// Appends everything to one string.
+class Writer {
+ public:
+  void Write(const pp::Var& value) {
+    switch (value.GetType()) {
+      case pp::Var::kUndefined:
+      case pp::Var::kNull:
+        mText += "null";
+        break;
+      case pp::Var::kBool:
+        mText += value.AsBool() ? "true" : "false";
+        break;
+      case pp::Var::kInt:
+        WriteInteger(value.AsInt());
+        break;
+      case pp::Var::kDouble:
+        WriteDouble(value.AsDouble());
+        break;
+      case pp::Var::kString:
+        WriteString(value.AsStringView());
+        break;
+      case pp::Var::kDictionary:
+        WriteDictionary(pp::VarDictionary(value));
+        break;
+      case pp::Var::kArray:
+        WriteArray(pp::VarArray(value));
+        break;
+      case pp::Var::kArrayBuffer:
+        WriteArrayBuffer(pp::VarArrayBuffer(value));
+        break;
+    }
+  }
+
+  std::string TakeText() { return std::move(mText); }
+
+ private:
+  void WriteInteger(int64_t value) {
+    char digits[24];
+    mText.append(digits, std::to_chars(digits, digits + sizeof digits, value).ptr);
+  }
+
+  void WriteDouble(double value) {
+    constexpr double kWholeLimit = 1e15;  // below it, 16 digits show every whole number in full
+    if (!std::isfinite(value)) {
+      mText += "null";
+    } else if (std::abs(value) < kWholeLimit && value == std::trunc(value) && value != 0) {
+      WriteInteger(static_cast<int64_t>(value));
+    } else {
+      qor::AppendDouble(mText, value, 16);
+    }
+  }
+
+  void WriteString(std::string_view text) {
+    mText += '"';
+    size_t plain = 0;  // start of the bytes that can be copied as they are
+    for (size_t i = 0; i < text.size(); ++i) {
+      const auto byte = static_cast<unsigned char>(text[i]);
+      if (byte >= 0x20 && byte != '"' && byte != '\\') continue;
+      mText.append(text, plain, i - plain);
+      plain = i + 1;
+      constexpr char digits[] = "0123456789abcdef";
+      mText += "\\u00";
+      mText += digits[byte >> 4];
+      mText += digits[byte & 15];
+    }
+    mText.append(text, plain);
+    mText += '"';
+  }
+
+  void WriteDictionary(const pp::VarDictionary& dictionary) {
+    mText += "{\n";
+    const char* separator = "";
+    for (const auto& [key, value] : dictionary.Entries()) {
+      mText += std::exchange(separator, ",\n");
+      WriteString(key);
+      mText += ": ";
+      Write(value);
+    }
+    mText += "\n}";
+  }
+
+  void WriteArray(const pp::VarArray& array) {
+    mText += "[ ";
+    const char* separator = "";
+    for (const pp::Var& element : array.Elements()) {
+      mText += std::exchange(separator, ", ");
+      Write(element);
+    }
+    for (size_t i = array.Elements().size(); i < array.GetLength(); ++i) {
+      mText += std::exchange(separator, ", ");
+      mText += "null";
+    }
+    mText += " ]";
+  }
+
+  void WriteArrayBuffer(const pp::VarArrayBuffer& buffer) {
+    mText += "{ \"";
+    mText += kArrayBufferKey;
+    mText += "\": [ ";
+    const auto* bytes = static_cast<const uint8_t*>(buffer.Map());
+    for (uint32_t i = 0; i < buffer.ByteLength(); ++i) {
+      if (i > 0) mText += ", ";
+      WriteInteger(bytes[i]);
+    }
+    mText += " ] }";
+  }
+
+  std::string mText;
+};
+
+// The low 8 bits of what fits an unsigned 32-bit number, 0 for anything else.
+uint8_t ToByte(const Json::Value& element) {
+  if (element.isBool()) return element.asBool();
+  if (!element.isNumeric()) return 0;
+  const double value = element.asDouble();
+  return value >= 0 && value < 4294967296.0 ? static_cast<uint8_t>(static_cast<uint32_t>(value))
+                                            : 0;
+}
+
+pp::Var ToArrayBuffer(const Json::Value& elements) {
+  pp::Var::ArrayBuffer bytes;
+  if (elements.isArray()) {
+    bytes.reserve(elements.size());
+    for (const Json::Value& element : elements) bytes.push_back(ToByte(element));
+  }
+  return pp::VarArrayBuffer(std::move(bytes));
+}
+
+pp::Var Convert(const Json::Value& json);
+
+pp::Var ConvertArray(const Json::Value& json) {
+  std::vector<pp::Var> elements;
+  elements.reserve(json.size());
+  for (const Json::Value& element : json) elements.push_back(Convert(element));
+  return pp::VarArray(std::move(elements));
+}
+
+pp::Var ConvertObject(const Json::Value& json) {
+  if (const Json::Value* bytes = json.find(kArrayBufferKey, std::end(kArrayBufferKey) - 1))
+    return ToArrayBuffer(*bytes);
+  pp::Var::Dictionary entries;
+  for (auto member = json.begin(); member != json.end(); ++member) {
+    const char* nameEnd = nullptr;
+    const char* name = member.memberName(&nameEnd);
+    // Both maps have the same order, so each entry goes to the end.
+    entries.emplace_hint(entries.end(), std::string(name, nameEnd), Convert(*member));
+  }
+  return pp::VarDictionary(std::move(entries));
+}
+
+pp::Var Convert(const Json::Value& json) {
+  switch (json.type()) {
+    case Json::nullValue:
+      return pp::Var::kNull;
+    case Json::booleanValue:
+      return json.asBool();
+    case Json::stringValue:
+      return json.asString();
+    case Json::arrayValue:
+      return ConvertArray(json);
+    case Json::objectValue:
+      return ConvertObject(json);
+    default:
+      return json.isInt() ? pp::Var(json.asInt()) : pp::Var(json.asDouble());
+  }
+}
+
+}  // namespace
+
+std::string NaClJSON::ToJSON(const pp::Var& value) {
+  Writer writer;
+  writer.Write(value);
+  return writer.TakeText();
+}
+
+pp::Var NaClJSON::ToVar(std::string_view text) {
+  std::string errors;
+  try {
+    Json::CharReaderBuilder builder;
+    builder["collectComments"] = false;
+    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
+    Json::Value root;
+    if (reader->parse(text.data(), text.data() + text.size(), &root, &errors)) return Convert(root);
+  } catch (const std::exception& e) {  // the reader throws when the text is nested too deeply
+    errors = std::string(e.what()) + "\n";
+  }
+  pp::WriteToConsole("Failed to parse JSON\n" + errors);
+  return pp::Var();
+}
