@@ -17,6 +17,7 @@
 #include "src/collection/DeviceManagerDelegate.h"
 #include "src/collection/ReplayEngine.h"
 #include "src/dataworld/DataWorldDelegate.h"
+#include "src/dataworld/RowReporter.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/Var.h"
 #include "src/platform/Mutex.h"
@@ -44,6 +45,7 @@ class DataCollectionController : public std::enable_shared_from_this<DataCollect
                                  public SensorWorldDelegate,
                                  public DataCollectionDelegate,
                                  public DataWorldDelegate,
+                                 public RowReporter,
                                  public DeviceManagerDelegate,
                                  public ReplayEngineDelegate {
  public:
@@ -80,16 +82,16 @@ class DataCollectionController : public std::enable_shared_from_this<DataCollect
 
   // ---- what changed in the data, for the client. Any thread.
 
-  void UpdateDataSetRowAdded(unsigned dataSetId, int row);
+  void UpdateDataSetRowAdded(unsigned dataSetId, int row) override;
   void QueueRowAdded(unsigned dataSetId, int row);
 
   // Row -1 with count 0 asks for the whole column.
-  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count);
+  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override;
 
   // Sends what is queued now, on the calling thread.
   void FlushRows();
-  void FlushDirtyRows();
-  void UnitChangedFinishedForColumn(int columnId);
+  void FlushDirtyRows() override;
+  void UnitChangedFinishedForColumn(int columnId) override;
 
   void EnableUpdateCaching() override;
   void FlushUpdateCaches() override;
