@@ -129,7 +129,8 @@ class ObjectIndex {
 
 // A file that travels in the document's archive.
 struct QorUdmAttachment {
-  std::string name;  // the member's name: "qorudm/" and the attachment's
+  std::string name;        // the member's name: "qorudm/" and the attachment's, cut to 99 bytes
+  std::string given_name;  // the attachment's whole name; empty while only the member's is known
   uint32_t size = 0;
   std::string source_path;              // read at the next save; may be empty
   std::shared_ptr<const uint8_t> data;  // may be null; with neither, the bytes are in the archive

@@ -1,0 +1,414 @@
+#include <algorithm>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <functional>
+#include <limits>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "document/internal/Archive.h"
+#include "document/qor_udm_files.h"
+#include "src/platform/Files.h"
+
+namespace udm {
+
+namespace {
+
+constexpr std::string_view kPrefix = "qorudm/";
+constexpr size_t kLongestMemberName = 99;
+constexpr uint32_t kChunk = 512 * 1024;
+
+struct FileCloser {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, FileCloser>;
+using Sink = std::function<bool(const void* bytes, uint32_t size)>;
+
+std::string stored_name(std::string_view name) {
+  std::string stored(kPrefix);
+  stored += name;
+  if (stored.size() > kLongestMemberName) stored.resize(kLongestMemberName);
+  return stored;
+}
+
+// Whether the attachment is the one of that name, of which the archive may hold only a part.
+bool is_called(const QorUdmAttachment& attachment, std::string_view name) {
+  return attachment.given_name.empty() || attachment.given_name == name;
+}
+
+struct Member {
+  uint32_t start;
+  uint32_t size;
+  uint64_t End() const { return start + archive_member_length(size); }
+};
+
+// Calls `visit(header, member)` for all members from the first on, up to the end of the archive or
+// to the first header that can't be read.
+template <class Visit>
+void for_each_member(MtarArchive* archive, Visit visit) {
+  MtarHeader header;
+  int error = mtar_rewind(archive);
+  while (error == MTAR_ESUCCESS && mtar_read_header(archive, &header) == MTAR_ESUCCESS) {
+    visit(header, Member{archive->position, header.size});
+    error = mtar_next(archive);
+  }
+}
+
+// Where an attachment that isn't in the archive yet comes from: memory or a file.
+class Source {
+ public:
+  explicit Source(const QorUdmAttachment& attachment) : mAttachment(attachment) {
+    if (attachment.data != nullptr) {
+      mSize = attachment.size;
+    } else if (qor::GetFileSize(attachment.source_path, &mSize)) {
+      mFile.reset(std::fopen(attachment.source_path.c_str(), "rb"));
+    }
+  }
+
+  bool IsReadable() const { return mAttachment.data != nullptr || mFile != nullptr; }
+  uint64_t Size() const { return mSize; }
+
+  // A file that has grown meanwhile is cut; one that has shrunk fails.
+  bool Read(const Sink& sink) const {
+    if (mAttachment.data != nullptr) {
+      return mSize == 0 || sink(mAttachment.data.get(), mAttachment.size);
+    }
+    std::vector<char> buffer(static_cast<size_t>(std::min<uint64_t>(mSize, kChunk)));
+    for (uint64_t left = mSize; left > 0;) {
+      const uint32_t size = static_cast<uint32_t>(std::min<uint64_t>(left, kChunk));
+      if (std::fread(buffer.data(), 1, size, mFile.get()) != size) return false;
+      if (!sink(buffer.data(), size)) return false;
+      left -= size;
+    }
+    return true;
+  }
+
+ private:
+  const QorUdmAttachment& mAttachment;
+  File mFile;
+  uint64_t mSize = 0;
+};
+
+// One attachment on its way into a new archive: from its source, or else as the member that the
+// old archive has.
+struct Part {
+  const QorUdmAttachment* attachment = nullptr;
+  std::unique_ptr<Source> source = nullptr;
+  Member old_member = {};
+  uint64_t Size() const { return source != nullptr ? source->Size() : old_member.size; }
+};
+
+int write_from_source(const Part& part, MtarArchive* archive) {
+  const uint32_t size = static_cast<uint32_t>(part.Size());
+  const char* name = part.attachment->name.c_str();
+  int error = mtar_write_file_header(archive, name, size);
+  if (error != MTAR_ESUCCESS) return error;
+  const bool read = part.source->Read([&](const void* bytes, uint32_t length) {
+    error = mtar_write_data(archive, bytes, length);
+    return error == MTAR_ESUCCESS;
+  });
+  return read || error != MTAR_ESUCCESS ? error : MTAR_EREADFAIL;
+}
+
+// Members that stay as they are and lie side by side are copied in one stretch.
+int write_parts(const std::vector<Part>& parts, MtarArchive* old_archive, MtarArchive* archive) {
+  for (size_t i = 0; i < parts.size(); ++i) {
+    int error;
+    if (parts[i].source != nullptr) {
+      error = write_from_source(parts[i], archive);
+    } else {
+      const uint32_t start = parts[i].old_member.start;
+      uint64_t end = parts[i].old_member.End();
+      while (i + 1 < parts.size() && parts[i + 1].source == nullptr &&
+             parts[i + 1].old_member.start == end) {
+        end = parts[++i].old_member.End();
+      }
+      error = copy_archive_members(old_archive, start, static_cast<uint32_t>(end), archive);
+    }
+    if (error != MTAR_ESUCCESS) return error;
+  }
+  return MTAR_ESUCCESS;
+}
+
+struct SavePlan {
+  std::vector<Part> parts = {};
+  std::vector<const QorUdmAttachment*> lost = {};
+  bool complete = true;  // every attachment is written as it should be
+  uint64_t length = 0;
+};
+
+// Finds the bytes of every attachment. False when there are some that only the file which is about
+// to be replaced may still hold.
+bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
+                bool replaces_old_archive, SavePlan* plan) {
+  std::map<std::string, Member> old_members;
+  if (old_archive->Error() == MTAR_ESUCCESS) {
+    for_each_member(old_archive, [&](const MtarHeader& header, const Member& member) {
+      old_members.emplace(header.name, member);
+    });
+  }
+  for (const QorUdmAttachment& attachment : attachments) {
+    Part part = {.attachment = &attachment};
+    if (attachment.dirty) part.source = std::make_unique<Source>(attachment);
+    if (part.source != nullptr && !part.source->IsReadable()) {
+      UDM_LOG(kLogError, "cannot read '%s'", attachment.source_path.c_str());
+      plan->complete = false;
+      part.source = nullptr;
+    }
+    if (part.source == nullptr) {
+      const auto old_member = old_members.find(attachment.name);
+      if (old_member == old_members.end()) {
+        if (attachment.dirty) continue;
+        UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
+        if (old_archive->Error() != MTAR_ESUCCESS && replaces_old_archive) return false;
+        plan->complete = false;
+        plan->lost.push_back(&attachment);
+        continue;
+      }
+      part.old_member = old_member->second;
+    }
+    plan->length += archive_member_length(part.Size());
+    plan->parts.push_back(std::move(part));
+  }
+  return true;
+}
+
+int write_archive(const std::string& path, const SavePlan& plan, MtarArchive* old_archive,
+                  std::string_view xml) {
+  OpenArchive archive(path, "w");
+  if (archive.Error() != MTAR_ESUCCESS) {
+    UDM_LOG(kLogError, "mtar_open() failed");
+    return archive.Error();
+  }
+  const uint32_t size = static_cast<uint32_t>(xml.size());
+  int error = write_parts(plan.parts, old_archive, &archive);
+  if (error == MTAR_ESUCCESS) error = mtar_write_file_header(&archive, kDocumentMember, size);
+  if (error == MTAR_ESUCCESS) error = mtar_write_data(&archive, xml.data(), size);
+  if (error == MTAR_ESUCCESS) error = mtar_finalize(&archive);
+  const int close_error = archive.Close();
+  return error != MTAR_ESUCCESS ? error : close_error;
+}
+
+}  // namespace
+
+void adopt_archive(QorUdmDocument& document, const std::string& path, MtarArchive* archive) {
+  std::vector<QorUdmAttachment> found;
+  for_each_member(archive, [&](const MtarHeader& header, const Member&) {
+    if (std::strcmp(header.name, kDocumentMember) == 0) return;
+    const auto same_name = [&](const auto& other) { return other.name == header.name; };
+    if (std::any_of(found.begin(), found.end(), same_name)) return;
+    UDM_LOG(kLogProgress, "found attachment %s (%u bytes)", header.name, header.size);
+    found.emplace_back();
+    found.back().name = header.name;
+    found.back().size = header.size;
+  });
+  qor::WriterLock lock(document.lock);
+  document.archive_path = path;
+  document.archive_exists = true;
+  document.attachments = std::move(found);
+}
+
+bool save_archive(QorUdmDocument& document, const std::string& target, std::string_view xml) {
+  std::vector<QorUdmAttachment> attachments;
+  std::string old_path;
+  {
+    qor::ReaderLock lock(document.lock);
+    attachments = document.attachments;
+    old_path = document.archive_path;
+  }
+
+  SavePlan plan = {.length = archive_member_length(xml.size()) + 2 * archive_member_length(0)};
+  OpenArchive old_archive(old_path, "r");
+  if (!plan_parts(attachments, &old_archive, qor::IsSameFile(old_path, target), &plan)) {
+    return false;
+  }
+  if (plan.length > std::numeric_limits<uint32_t>::max()) {
+    UDM_LOG(kLogError, "an archive cannot hold 4 GiB or more");
+    return false;
+  }
+  qor::FileReplacement replacement(target);
+  if (!replacement.IsReady() ||
+      write_archive(replacement.WritingPath(), plan, &old_archive, xml) != MTAR_ESUCCESS ||
+      !replacement.Commit()) {
+    UDM_LOG(kLogError, "mtar write failed");
+    return false;
+  }
+
+  qor::WriterLock lock(document.lock);
+  document.archive_path = target;
+  document.archive_exists = true;
+  // An attachment that was replaced meanwhile is still to be written.
+  const auto find = [&](const QorUdmAttachment& saved) {
+    return std::find_if(document.attachments.begin(), document.attachments.end(),
+                        [&](const QorUdmAttachment& now) {
+                          return now.name == saved.name && now.dirty == saved.dirty &&
+                                 now.data == saved.data && now.source_path == saved.source_path;
+                        });
+  };
+  for (const Part& part : plan.parts) {
+    const auto saved = find(*part.attachment);
+    if (part.source == nullptr || saved == document.attachments.end()) continue;
+    saved->size = static_cast<uint32_t>(part.Size());
+    saved->data = nullptr;
+    saved->dirty = false;
+  }
+  for (const QorUdmAttachment* attachment : plan.lost) {
+    const auto lost = find(*attachment);
+    if (lost != document.attachments.end()) document.attachments.erase(lost);
+  }
+  return plan.complete;
+}
+
+}  // namespace udm
+
+using namespace udm;
+
+namespace {
+
+constexpr char kOnlyArchives[] = "Attachments can only be added to archives";
+
+// An attachment as it is now, or nothing when the document has none of that name.
+std::optional<QorUdmAttachment> find_attachment(QorUdmDocument& document, const char* name) {
+  const std::string stored = stored_name(name);
+  qor::ReaderLock lock(document.lock);
+  if (document.archive_path.empty()) {
+    UDM_LOG(kLogError, "%s", kOnlyArchives);
+    return std::nullopt;
+  }
+  for (const QorUdmAttachment& attachment : document.attachments) {
+    if (attachment.name.size() < kPrefix.size()) {
+      UDM_LOG(kLogError, "all archive files should have 'qorudm/' prefix");
+    } else if (attachment.name == stored && is_called(attachment, name)) {
+      return attachment;
+    }
+  }
+  return std::nullopt;
+}
+
+// Hands an attachment's bytes to `sink` piece by piece.
+bool extract(QorUdmDocument& document, const QorUdmAttachment& attachment, const Sink& sink) {
+  if (attachment.dirty) {
+    const Source source(attachment);
+    return source.IsReadable() && source.Read(sink);
+  }
+  std::string path;
+  {
+    qor::ReaderLock lock(document.lock);
+    path = document.archive_path;
+  }
+  OpenArchive archive(path, "r");
+  MtarHeader header;
+  if (archive.Error() != MTAR_ESUCCESS ||
+      mtar_find(&archive, attachment.name.c_str(), &header) != MTAR_ESUCCESS) {
+    return false;
+  }
+  std::vector<char> buffer(std::min(header.size, kChunk));
+  for (uint32_t left = header.size; left > 0;) {
+    const uint32_t size = std::min(left, kChunk);
+    if (mtar_read_data(&archive, buffer.data(), size) != MTAR_ESUCCESS) return false;
+    if (!sink(buffer.data(), size)) return false;
+    left -= size;
+  }
+  return true;
+}
+
+bool add_attachment(QorUdmDocumentId id, const char* name, QorUdmAttachment attachment) {
+  const DocumentRef document = get_document(id);
+  if (document == nullptr || name == nullptr) return false;
+  attachment.name = stored_name(name);
+  attachment.given_name = name;
+  attachment.dirty = true;
+  qor::WriterLock lock(document->lock);
+  if (document->archive_path.empty()) {
+    UDM_LOG(kLogError, "%s", kOnlyArchives);
+    return false;
+  }
+  if (attachment.name == kDocumentMember) {
+    UDM_LOG(kLogError, "'%s' is the document itself", kDocumentMember);
+    return false;
+  }
+  const auto old = std::find_if(document->attachments.begin(), document->attachments.end(),
+                                [&](const auto& other) { return other.name == attachment.name; });
+  if (old == document->attachments.end()) {
+    document->attachments.push_back(std::move(attachment));
+    return true;
+  }
+  if (!is_called(*old, name)) {
+    UDM_LOG(kLogError, "another attachment is stored as '%s' already", attachment.name.c_str());
+    return false;
+  }
+  const bool same_source =
+      !attachment.source_path.empty() && old->source_path == attachment.source_path;
+  if (!same_source) *old = std::move(attachment);
+  return true;
+}
+
+}  // namespace
+
+uint32_t qor_udm_document_get_attachment_size(QorUdmDocumentId id, const char* name) {
+  const DocumentRef document = get_document(id);
+  if (document == nullptr || name == nullptr) return 0;
+  const auto attachment = find_attachment(*document, name);
+  return attachment ? attachment->size : 0;
+}
+
+bool qor_udm_document_extract_attachment(QorUdmDocumentId id, const char* name,
+                                         const char* output_path) {
+  const DocumentRef document = get_document(id);
+  if (document == nullptr || name == nullptr || output_path == nullptr) return false;
+  const auto attachment = find_attachment(*document, name);
+  if (!attachment) return false;
+  File output(std::fopen(output_path, "wb"));
+  if (output == nullptr) return false;
+  const bool copied = extract(*document, *attachment, [&](const void* bytes, uint32_t size) {
+    return std::fwrite(bytes, 1, size, output.get()) == size;
+  });
+  return std::fclose(output.release()) == 0 && copied;
+}
+
+bool qor_udm_document_extract_attachment_as_data(QorUdmDocumentId id, const char* name,
+                                                 uint8_t* buffer, uint32_t buffer_size) {
+  const DocumentRef document = get_document(id);
+  if (document == nullptr || name == nullptr || buffer == nullptr) return false;
+  const auto attachment = find_attachment(*document, name);
+  if (!attachment) return false;
+  uint32_t used = 0;
+  return extract(*document, *attachment, [&](const void* bytes, uint32_t size) {
+    if (size > buffer_size - used) {
+      UDM_LOG(kLogError, "Buffer not big enough to extract attachment.");
+      return false;
+    }
+    std::memcpy(buffer + used, bytes, size);
+    used += size;
+    return true;
+  });
+}
+
+bool qor_udm_document_add_attachment_as_data(QorUdmDocumentId id, const char* name, uint8_t* bytes,
+                                             uint32_t size) {
+  if (bytes == nullptr) return false;
+  auto release_if_added = std::make_shared<bool>(false);
+  QorUdmAttachment attachment;
+  attachment.size = size;
+  attachment.data = {bytes, [release_if_added](uint8_t* data) {
+                       if (*release_if_added) std::free(data);
+                     }};
+  return *release_if_added = add_attachment(id, name, std::move(attachment));
+}
+
+bool qor_udm_document_add_attachment_as_path(QorUdmDocumentId id, const char* name,
+                                             const char* source_path) {
+  if (source_path == nullptr) return false;
+  QorUdmAttachment attachment;
+  attachment.source_path = source_path;
+  uint64_t size = 0;
+  if (qor::GetFileSize(source_path, &size)) {
+    attachment.size = static_cast<uint32_t>(std::min<uint64_t>(size, UINT32_MAX));
+  }
+  return add_attachment(id, name, std::move(attachment));
+}

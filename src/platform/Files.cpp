@@ -1,0 +1,156 @@
+#include "src/platform/Files.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <memory>
+#include <random>
+
+namespace qor {
+
+namespace {
+
+namespace fs = std::filesystem;
+
+// The file that a path leads to, whether it exists yet or not.
+std::string FollowLinks(const std::string& path) {
+  constexpr int kMostLinks = 40;
+  std::error_code error;
+  fs::path file(path);
+  for (int i = 0; i < kMostLinks && fs::is_symlink(file, error); ++i) {
+    const fs::path link = fs::read_symlink(file, error);
+    if (error) break;
+    file = link.is_absolute() ? link : file.parent_path() / link;
+  }
+  return file.string();
+}
+
+std::string FolderOf(const std::string& path) {
+  const std::string folder = fs::path(path).parent_path().string();
+  return folder.empty() ? "." : folder;
+}
+
+std::string TemporaryName(const std::string& folder) {
+  constexpr char kDigits[] = "0123456789abcdef";
+  std::random_device random;
+  std::string name = folder + "/.saving-";
+  for (int i = 0; i < 16; ++i) name += kDigits[random() % 16];
+  return name;
+}
+
+// Some file systems have no way to flush one file; there is nothing better to do on them.
+bool Flush(int file) {
+  return fsync(file) == 0 || errno == EINVAL || errno == ENOTSUP;
+}
+
+}  // namespace
+
+FileReplacement::FileReplacement(const std::string& target) : mTarget(FollowLinks(target)) {
+  if (mTarget.empty()) return;
+  struct stat old = {};
+  const bool exists = stat(mTarget.c_str(), &old) == 0;
+  if (exists) {
+    if (!S_ISREG(old.st_mode)) return;
+    const int writable = open(mTarget.c_str(), O_WRONLY | O_CLOEXEC);
+    if (writable < 0) return;
+    close(writable);
+  }
+
+  const std::string folder = FolderOf(mTarget);
+#ifdef O_TMPFILE
+  // A file without a name vanishes with the process, should that die before the end.
+  mFile = open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0666);
+  if (mFile >= 0) {
+    mWritingPath = "/proc/self/fd/" + std::to_string(mFile);
+    if (access(mWritingPath.c_str(), W_OK) != 0) {
+      close(mFile);
+      mFile = -1;
+    }
+  }
+#endif
+  if (mFile < 0) {
+    const std::string name = TemporaryName(folder);
+    mFile = open(name.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
+    if (mFile < 0) return;
+    mName = mWritingPath = name;
+  }
+  if (exists) {
+    // Only root may give files away; others keep the mode at least.
+    [[maybe_unused]] const int ignored = fchown(mFile, old.st_uid, old.st_gid);
+    fchmod(mFile, old.st_mode & 0777);
+  }
+}
+
+FileReplacement::~FileReplacement() {
+  if (mFile >= 0) close(mFile);
+  if (!mName.empty()) unlink(mName.c_str());
+}
+
+bool FileReplacement::GiveName() {
+  if (!mName.empty()) return true;
+  const std::string name = TemporaryName(FolderOf(mTarget));
+  if (linkat(AT_FDCWD, mWritingPath.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
+    return false;
+  }
+  mName = name;
+  return true;
+}
+
+bool FileReplacement::Commit() {
+  if (mFile < 0 || !Flush(mFile) || !GiveName()) return false;
+  if (rename(mName.c_str(), mTarget.c_str()) != 0) return false;
+  mName.clear();
+  const int folder = open(FolderOf(mTarget).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+  if (folder >= 0) {
+    Flush(folder);
+    close(folder);
+  }
+  return true;
+}
+
+bool GetFileSize(const std::string& path, uint64_t* size) {
+  struct stat file = {};
+  if (stat(path.c_str(), &file) != 0 || !S_ISREG(file.st_mode)) return false;
+  *size = static_cast<uint64_t>(file.st_size);
+  return true;
+}
+
+bool IsSameFile(const std::string& a, const std::string& b) {
+  std::error_code error;
+  return fs::equivalent(a, b, error) && !error;
+}
+
+bool CopyFileBytes(std::FILE* from, uint64_t offset, uint64_t length, std::FILE* to) {
+  if (fflush(to) != 0) return false;
+#ifdef __linux__
+  off_t source = static_cast<off_t>(offset);
+  off_t place = ftello(to);
+  while (length > 0 && place >= 0) {
+    constexpr uint64_t kMostAtOnce = 1u << 30;
+    const ssize_t copied = copy_file_range(fileno(from), &source, fileno(to), &place,
+                                           std::min(length, kMostAtOnce), 0);
+    if (copied <= 0) break;
+    length -= static_cast<uint64_t>(copied);
+  }
+  offset = static_cast<uint64_t>(source);
+  if (place < 0 || fseeko(to, place, SEEK_SET) != 0) return false;
+#endif
+  // What the system could not copy by itself.
+  if (length == 0) return true;
+  if (fseeko(from, static_cast<off_t>(offset), SEEK_SET) != 0) return false;
+  constexpr size_t kChunk = 512 * 1024;
+  const auto buffer = std::make_unique<char[]>(kChunk);
+  while (length > 0) {
+    const size_t size = static_cast<size_t>(std::min<uint64_t>(length, kChunk));
+    if (fread(buffer.get(), 1, size, from) != size) return false;
+    if (fwrite(buffer.get(), 1, size, to) != size) return false;
+    length -= size;
+  }
+  return true;
+}
+
+}  // namespace qor
