@@ -1,0 +1,296 @@
+#include "document/internal/Cells.h"
+
+#include <algorithm>
+#include <charconv>
+#include <cmath>
+#include <cstring>
+#include <limits>
+
+#include "document/qor_udm_data.h"
+#include "src/platform/Numbers.h"
+
+namespace udm {
+namespace {
+
+constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+constexpr uint32_t kFirstCapacity = 512;
+constexpr char kWholeColumnEmpty[] = "Z2 1:";
+
+// The longest line: a struck mark, 17 digits with sign, point and exponent, and the line feed.
+constexpr size_t kLongestNumberLine = 40;
+
+// Writes "%.17g" and returns its end. Whole numbers are common and much quicker as integers, which
+// read the same below 1e17.
+char* PutNumber(char* out, double value) {
+  if (std::isnan(value)) {
+    std::memcpy(out, "nan", 3);
+    return out + 3;
+  }
+  if (std::fabs(value) < 1e15) {
+    const auto whole = static_cast<int64_t>(value);
+    if (static_cast<double>(whole) == value && (whole != 0 || !std::signbit(value)))
+      return std::to_chars(out, out + kLongestNumberLine, whole).ptr;
+  }
+  return std::to_chars(out, out + kLongestNumberLine, value, std::chars_format::general, 17).ptr;
+}
+
+char* PutMark(char* out, const char (&mark)[6]) {
+  std::memcpy(out, mark, 5);
+  return out + 5;
+}
+
+char* PutCell(char* out, double value, uint8_t flags) {
+  if (flags & kQorUdmCellStruck) out = PutMark(out, "Z3 1:");
+  if (flags & kQorUdmCellEmpty) return flags & kQorUdmCellStruck ? out : PutMark(out, "Z1 1:");
+  return PutNumber(out, value);
+}
+
+struct Cell {
+  double value = kNaN;
+  uint8_t flags = 0;
+  bool whole_column_empty = false;
+};
+
+// "Z<state> <type>:<number>", where state 3 is a struck cell and state 2 an empty one; without a
+// number, state 1 is an empty cell and state 2 a column without any value.
+Cell ParseMarkedCell(std::string_view line) {
+  if (line == "Z1 1:") return {kNaN, kQorUdmCellEmpty, false};
+  if (line == "Z3 1:") return {kNaN, kQorUdmCellEmpty | kQorUdmCellStruck, false};
+  if (line == kWholeColumnEmpty) return {kNaN, 0, true};
+
+  int state = 0, type = 0;
+  const char* end = line.data() + line.size();
+  auto [after_state, state_error] = std::from_chars(line.data() + 1, end, state);
+  if (state_error != std::errc() || after_state == end || *after_state != ' ') return {};
+  auto [after_type, type_error] = std::from_chars(after_state + 1, end, type);
+  if (type_error != std::errc() || after_type == end || *after_type != ':') return {};
+  size_t used = 0;
+  const std::string_view number(after_type + 1, static_cast<size_t>(end - after_type - 1));
+  const double value = qor::ParseDouble(number, &used);
+  if (used == 0) return {};
+  Cell cell{value, 0, false};
+  if (state == 3) cell.flags = kQorUdmCellStruck;
+  if (state == 2) cell.flags = kQorUdmCellEmpty;
+  return cell;
+}
+
+// A line that is not just a number.
+Cell ParseOddCell(std::string_view line) {
+  if (!line.empty() && line[0] == 'Z') return ParseMarkedCell(line);
+  size_t used = 0;
+  const double value = qor::ParseDouble(line, &used);
+  return {used ? value : kNaN, 0, false};
+}
+
+template <class T, class D>
+bool Resize(std::unique_ptr<T[], D>& array, size_t n) {
+  void* grown = std::realloc(array.get(), n * sizeof(T));
+  if (!grown) return false;
+  (void)array.release();
+  array.reset(static_cast<T*>(grown));
+  return true;
+}
+
+}  // namespace
+
+bool Cells::Reserve(uint64_t rows) {
+  if (rows <= mCapacity) return true;
+  if (rows > UINT32_MAX) return false;
+  if (!Resize(mValues, rows) || !Resize(mFlags, rows)) return false;
+  mCapacity = static_cast<uint32_t>(rows);
+  return true;
+}
+
+bool Cells::Grow(uint64_t rows) {
+  if (rows <= mCapacity) return true;
+  const uint64_t half_more = std::max<uint64_t>(kFirstCapacity, uint64_t{mCapacity} * 3 / 2);
+  return (half_more > rows && Reserve(half_more)) || Reserve(rows);
+}
+
+void Cells::EndWholeColumnEmpty() {
+  mWholeColumnEmpty = false;
+  for (uint32_t row = 0; row < mCount; ++row)
+    if (std::isnan(mValues[row])) mFlags[row] |= kQorUdmCellEmpty;
+  for (std::string& line : mLines)
+    if (line == kWholeColumnEmpty) line = "Z1 1:";
+  Changed(0);
+}
+
+bool Cells::Insert(uint32_t row, double value, uint8_t flags) {
+  if (!Grow(uint64_t{mCount} + 1)) return false;
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  std::memmove(&mValues[row + 1], &mValues[row], (mCount - row) * sizeof(double));
+  std::memmove(&mFlags[row + 1], &mFlags[row], mCount - row);
+  mValues[row] = value;
+  mFlags[row] = flags;
+  ++mCount;
+  Changed(row);
+  return true;
+}
+
+bool Cells::FillTo(uint64_t rows) {
+  if (rows <= mCount) return true;
+  if (!Grow(rows)) return false;
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  Changed(mCount);
+  std::fill(&mValues[mCount], &mValues[0] + rows, kNaN);
+  std::fill(&mFlags[mCount], &mFlags[0] + rows, uint8_t{kQorUdmCellEmpty});
+  mCount = static_cast<uint32_t>(rows);
+  return true;
+}
+
+bool Cells::Write(uint32_t first, std::span<const double> values) {
+  const uint64_t end = uint64_t{first} + values.size();
+  if (!Grow(end) || !FillTo(first)) return false;
+  if (values.empty()) return true;
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  std::memcpy(&mValues[first], values.data(), values.size_bytes());
+  const auto old_end = static_cast<uint32_t>(std::min<uint64_t>(end, mCount));
+  for (uint32_t row = first; row < old_end; ++row)
+    mFlags[row] =
+        static_cast<uint8_t>((mFlags[row] & kQorUdmCellStruck) | EmptyIfNaN(mValues[row]));
+  for (uint64_t row = old_end; row < end; ++row) mFlags[row] = EmptyIfNaN(mValues[row]);
+  mCount = std::max(mCount, static_cast<uint32_t>(end));
+  Changed(first);
+  return true;
+}
+
+bool Cells::Write(uint32_t first, std::span<const double> values, std::span<const uint8_t> flags) {
+  const uint64_t end = uint64_t{first} + values.size();
+  if (!Grow(end) || !FillTo(first)) return false;
+  if (values.empty()) return true;
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  std::memcpy(&mValues[first], values.data(), values.size_bytes());
+  std::memcpy(&mFlags[first], flags.data(), flags.size());
+  mCount = std::max(mCount, static_cast<uint32_t>(end));
+  Changed(first);
+  return true;
+}
+
+void Cells::Clear() {
+  std::fill_n(mFlags.get(), mCount, uint8_t{kQorUdmCellEmpty});
+  mWholeColumnEmpty = false;
+  Changed(0);
+}
+
+void Cells::InsertLine(uint32_t row, std::string line) {
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  mLines.insert(mLines.begin() + row, std::move(line));
+  Changed(row);
+}
+
+void Cells::SetLine(uint32_t row, std::string line) {
+  if (mWholeColumnEmpty) EndWholeColumnEmpty();
+  if (row >= mLines.size()) {
+    Changed(Count());
+    mLines.resize(size_t{row} + 1);
+  }
+  mLines[row] = std::move(line);
+  Changed(row);
+}
+
+void Cells::Remove(uint32_t first, uint32_t n) {
+  if (mText) {
+    mLines.erase(mLines.begin() + first, mLines.begin() + first + n);
+  } else if (n > 0) {
+    const uint32_t after = mCount - first - n;
+    std::memmove(&mValues[first], &mValues[first + n], after * sizeof(double));
+    std::memmove(&mFlags[first], &mFlags[first + n], after);
+    mCount -= n;
+  }
+  Changed(first);
+}
+
+bool Cells::StartWholeColumnEmpty() {
+  if (mText)
+    InsertLine(0, kWholeColumnEmpty);
+  else if (!Append(kNaN, 0))
+    return false;
+  mWholeColumnEmpty = true;
+  return true;
+}
+
+void Cells::Format(uint32_t first, TextBuffer& out) const {
+  if (mText) {
+    for (size_t row = first; row < mLines.size(); ++row) {
+      out.Append(mLines[row]);
+      out.Append('\n');
+    }
+  } else if (mWholeColumnEmpty) {
+    if (first == 0) out.Append("Z2 1:\n");
+  } else {
+    for (uint32_t row = first; row < mCount; ++row) {
+      char* end = PutCell(out.Room(kLongestNumberLine), mValues[row], mFlags[row]);
+      *end++ = '\n';
+      out.Advance(end);
+    }
+  }
+}
+
+std::string Cells::FormatRow(uint32_t row) const {
+  if (mText) return mLines[row];
+  if (mWholeColumnEmpty) return kWholeColumnEmpty;
+  return FormatCell(mValues[row], mFlags[row]);
+}
+
+bool Cells::Parse(std::string_view text, bool is_text) {
+  *this = Cells();
+  mText = is_text;
+  const size_t end = text.rfind('\n');
+  if (end == std::string_view::npos || end == 0) return true;
+  const std::string_view lines = text.substr(1, end);
+  if (is_text)
+    ParseLines(lines);
+  else if (!ParseNumbers(lines))
+    return false;
+  Written();
+  return true;
+}
+
+void Cells::ParseLines(std::string_view lines) {
+  mLines.reserve(static_cast<size_t>(std::count(lines.begin(), lines.end(), '\n')));
+  while (!lines.empty()) {
+    const size_t length = lines.find('\n');
+    mLines.emplace_back(lines.substr(0, length));
+    lines.remove_prefix(length + 1);
+  }
+  mWholeColumnEmpty = mLines.size() == 1 && mLines[0] == kWholeColumnEmpty;
+}
+
+bool Cells::ParseNumbers(std::string_view lines) {
+  // A guess that fits measured values; whole numbers take less text and make the store grow.
+  if (!Reserve(std::max<size_t>(kFirstCapacity, lines.size() / 18))) return false;
+  const char* line = lines.data();
+  const char* const end = line + lines.size();
+  bool whole_column_empty = false;
+  while (line < end) {
+    double value = 0;
+    auto [feed, error] = std::from_chars(line, end, value);
+    uint8_t flags = 0;
+    if (error != std::errc() || *feed != '\n') {
+      feed = static_cast<const char*>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
+      const Cell cell = ParseOddCell({line, static_cast<size_t>(feed - line)});
+      value = cell.value;
+      flags = cell.flags;
+      whole_column_empty |= cell.whole_column_empty;
+    }
+    if (!Append(value, flags)) return false;
+    line = feed + 1;
+  }
+  mWholeColumnEmpty = whole_column_empty;
+  return true;
+}
+
+std::string FormatCell(double value, uint8_t flags) {
+  char line[kLongestNumberLine];
+  return std::string(line, PutCell(line, value, flags));
+}
+
+std::string FormatCell(std::string_view text, bool empty, bool struck) {
+  if (empty) return struck ? "Z3 1:" : "Z1 1:";
+  std::string line = struck ? "Z3 1:" : "";
+  line += text;
+  return line;
+}
+
+}  // namespace udm

@@ -1,0 +1,44 @@
+#pragma once
+
+// Comma-separated values: a document's numbers as text, and a document made from such text.
+
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "document/internal/TextBuffer.h"
+#include "document/qor_udm_core.h"
+
+namespace udm {
+
+// The ordinary data sets' columns as they are at one moment. With `text`, the CSV text goes there
+// (released with free()) and its length in bytes to `length`; without, it is written to the file.
+// Don't call it inside the document's lock.
+bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* path,
+                                      char decimal_mark, char separator, char** text,
+                                      uint32_t* length);
+
+// Fill a new document that nobody else uses yet. When they answer false the document is partly
+// filled, and the caller frees it. Only the buffer reader adds a graph.
+bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t length,
+                      char decimal_mark, char separator);
+bool parse_csv_file(QorUdmDocumentId document, const char* path, char decimal_mark, char separator);
+
+// Split one line, which comes without its line end. A field that is still inside quotes at the end
+// of the line is dropped.
+std::vector<std::string> csv_split_row(std::string_view line, char separator);
+void csv_split_row(std::string_view line, char decimal_mark, char separator,
+                   std::vector<double>& numbers);
+
+// Append one field.
+void csv_escape_string(std::string_view text, char separator, TextBuffer& out);
+void csv_escape_double(char decimal_mark, char separator, TextBuffer& out, double value);
+
+// Append a whole line; a NaN leaves its field empty.
+void csv_header_row(std::span<const std::string> texts, char separator, TextBuffer& out);
+void csv_number_row(std::span<const double> numbers, char decimal_mark, char separator,
+                    TextBuffer& out);
+
+}  // namespace udm
