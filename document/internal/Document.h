@@ -71,7 +71,7 @@ struct QorUdmNode : std::enable_shared_from_this<QorUdmNode> {
   // stays without one.
   virtual bool AfterLoad(QorUdmDocument& /*document*/) { return true; }
 
-  // Another object has just left the document.
+  // Another object has just left the document. Must not add or remove objects itself.
   virtual void OnRemoved(udm::Change& /*change*/, const QorUdmNode& /*removed*/) {}
 
   // A graph began or ceased to plot this object, so its list of receivers is out of date.
@@ -286,6 +286,11 @@ class SCOPED_CAPABILITY Change : public Signals {
   // object.
   bool RemoveObject(uint32_t id, QorUdmNodeType type);
 };
+
+// The object that an element belongs to, null for most elements.
+inline QorUdmNode* object_of(const xmlNode* element) {
+  return static_cast<QorUdmNode*>(element->_private);
+}
 
 // Removes an element from the tree and frees it, after the objects that belong to it or to elements
 // below it have left the document. Null is allowed.

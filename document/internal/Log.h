@@ -12,8 +12,10 @@ enum LogLevel : int {
   kLogProgress = 6,
 };
 
-// The current log function.
-QorUdmLogFunc Logger();
+// The current log function, with its arguments checked against the format by the compiler.
+typedef void (*CheckedLogFunc)(const char* domain, int level, const char* format, ...)
+    __attribute__((format(printf, 3, 4)));
+CheckedLogFunc Logger();
 
 }  // namespace udm
 

@@ -79,7 +79,14 @@ xmlNodePtr add_node(xmlNodePtr parent, Tag tag, std::string_view text);
 inline xmlNodePtr add_node(xmlNodePtr parent, Tag tag, const std::string& text) {
   return add_node(parent, tag, std::string_view(text));
 }
+// Ids and other unsigned numbers from 2^31 on are stored in their negative form.
 xmlNodePtr add_node_int(xmlNodePtr parent, Tag tag, int64_t value);
+inline xmlNodePtr add_node_int(xmlNodePtr parent, Tag tag, int32_t value) {
+  return add_node_int(parent, tag, int64_t{value});
+}
+inline xmlNodePtr add_node_int(xmlNodePtr parent, Tag tag, uint32_t value) {
+  return add_node_int(parent, tag, static_cast<int32_t>(value));
+}
 xmlNodePtr add_node_double(xmlNodePtr parent, Tag tag, double value);
 
 // ---- A child's text as a value ----
@@ -89,7 +96,7 @@ char* get_tag_string(const xmlNode* parent, Tag tag);  // from malloc
 double get_tag_double(const xmlNode* parent, Tag tag);
 int32_t get_tag_int(const xmlNode* parent, Tag tag);  // cut toward zero
 int64_t get_tag_int64(const xmlNode* parent, Tag tag);
-uint32_t get_tag_uint(const xmlNode* parent, Tag tag);  // also from the negative form of an id
+uint32_t get_tag_uint(const xmlNode* parent, Tag tag);  // also from the negative form
 bool get_tag_bool(const xmlNode* parent, Tag tag);      // true unless the text is the number 0
 
 // Rewrite the child's text; a missing child is added as the last one. False only for a null text,
@@ -98,6 +105,12 @@ bool set_tag_string(xmlNodePtr parent, Tag tag, const char* text);
 bool set_tag_string(xmlNodePtr parent, Tag tag, const std::string& text);
 bool set_tag_bool(xmlNodePtr parent, Tag tag, bool value);
 bool set_tag_int(xmlNodePtr parent, Tag tag, int64_t value);
+inline bool set_tag_int(xmlNodePtr parent, Tag tag, int32_t value) {
+  return set_tag_int(parent, tag, int64_t{value});
+}
+inline bool set_tag_int(xmlNodePtr parent, Tag tag, uint32_t value) {
+  return set_tag_int(parent, tag, static_cast<int32_t>(value));
+}
 bool set_tag_double(xmlNodePtr parent, Tag tag, double value);
 
 }  // namespace udm
