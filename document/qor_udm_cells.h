@@ -44,6 +44,10 @@ class PinnedColumn {
   // Appends cells; NaN makes an empty cell. `row` (may be null) receives the first new row.
   bool Append(std::span<const double> values, uint32_t* row, bool quiet);
 
+  // Says that the cells changed, as a write that isn't quiet does: for who wrote quietly because it
+  // held a lock of its own.
+  void SignalUpdated() const;
+
  private:
   std::shared_ptr<QorUdmNode> mColumn;
 };

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -22,6 +23,7 @@ namespace qor {
 class CalcChangeSet;
 class DataStore;
 class Experiment;
+class Sensor;
 class StoreCollection;
 class VideoModel;
 
@@ -47,6 +49,14 @@ class DataWorld {
   void SetRowReporter(std::weak_ptr<RowReporter> reporter) { mRowReporter.Set(reporter); }
   void SetVideoModel(std::unique_ptr<VideoModel> model);
   VideoModel* GetVideoModel() const { return mVideoModel.get(); }  // null without video analysis
+
+  // Says how the connected sensor with an id is found when a document is loaded. Without this, the
+  // columns of sensors keep their numbers and have no sensor.
+  using SensorFinder = std::function<std::shared_ptr<Sensor>(uint32_t sensorId)>;
+  void SetSensorFinder(SensorFinder finder) { mSensorFinder = std::move(finder); }
+  std::shared_ptr<Sensor> FindSensor(uint32_t sensorId) const {
+    return mSensorFinder ? mSensorFinder(sensorId) : nullptr;
+  }
 
   // Forgets all data sets, groups and internal constants, and stops listening to the document.
   void ClearAll();
@@ -222,6 +232,7 @@ class DataWorld {
   DataGroupCollection mGroups;
   CalcConstantStore mConstants;
   std::unique_ptr<VideoModel> mVideoModel;
+  SensorFinder mSensorFinder;
 
   // Passes changes of the document on; outlives this object while the document calls it.
   std::shared_ptr<DocumentListener> mDocumentListener;
