@@ -1,11 +1,13 @@
 #include "src/host/Instance.h"
 
-#include <cstdio>
+#include <atomic>
 #include <string>
 #include <utility>
 
 namespace pp {
 namespace {
+
+std::atomic<std::FILE*> sConsole = stdout;
 
 void Ignore(const Var& message) {
   const std::string text =
@@ -41,8 +43,13 @@ void Instance::LogToConsoleWithSource(PP_LogLevel, const Var& source, const Var&
 }
 
 void WriteToConsole(std::string_view text) {
-  std::fwrite(text.data(), 1, text.size(), stdout);  // one call, so lines of two threads don't mix
-  std::fflush(stdout);
+  std::FILE* const file = sConsole;
+  std::fwrite(text.data(), 1, text.size(), file);  // one call, so lines of two threads don't mix
+  std::fflush(file);
+}
+
+void SetConsole(std::FILE* file) {
+  sConsole = file;
 }
 
 }  // namespace pp

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstdio>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -62,5 +63,9 @@ class Instance {
 
 // Writes the text to standard output in one piece and flushes it.
 void WriteToConsole(std::string_view text);
+
+// Another place for what WriteToConsole gets, for programs that speak on standard output
+// themselves.
+void SetConsole(std::FILE* file);
 
 }  // namespace pp

@@ -73,8 +73,15 @@ void Logger::Log(const char* domain, LogLevel level, const std::string& text) {
 void Logger::LogArguments(const char* domain, LogLevel level, const char* format,
                           va_list arguments) {
   if (!domain) domain = kDefaultDomain;
-  if (!Passes(domain, level)) return;
+  if (mEnabled && Passes(domain, level)) Write(domain, level, format, arguments);
+}
 
+void Logger::LogAlways(LogLevel level, const char* text) {
+  if (Passes(kDefaultDomain, level))
+    WriteLogLine(std::string(LevelName(level)) + "[" + kDefaultDomain + "]: " + text);
+}
+
+void Logger::Write(const char* domain, LogLevel level, const char* format, va_list arguments) {
   char line[kLineLimit];
   const int prefix = std::snprintf(line, sizeof line, "%s[%s]: ", LevelName(level), domain);
   if (prefix < 0 || static_cast<size_t>(prefix) >= sizeof line) return;
@@ -85,7 +92,7 @@ void Logger::LogArguments(const char* domain, LogLevel level, const char* format
 }
 
 bool Logger::Passes(const char* domain, LogLevel level) const {
-  if (level == LogLevel::kNever || level > mHighest || !mEnabled) return false;
+  if (level == LogLevel::kNever || level > mHighest) return false;
   MutexLock lock(mMutex);
   return level <= Threshold(domain);
 }

@@ -41,7 +41,10 @@ class Logger {
   void LogArguments(const char* domain, LogLevel level, const char* format, va_list arguments)
       __attribute__((format(printf, 4, 0)));
 
-  // Nothing at all is written while the logger is off.
+  // Writes the text even while the logger is off; the levels still count.
+  void LogAlways(LogLevel level, const char* text);
+
+  // Nothing else is written while the logger is off.
   bool IsEnabled() const { return mEnabled; }
   void Enable(bool on) { mEnabled = on; }
 
@@ -59,6 +62,8 @@ class Logger {
  private:
   Logger();
   bool Passes(const char* domain, LogLevel level) const EXCLUDES(mMutex);
+  static void Write(const char* domain, LogLevel level, const char* format, va_list arguments)
+      __attribute__((format(printf, 3, 0)));
   LogLevel Threshold(std::string_view domain) const REQUIRES(mMutex);
   void UpdateHighest() REQUIRES(mMutex);
 

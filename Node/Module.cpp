@@ -1,0 +1,138 @@
+// The door between the JavaScript host and the module: startup(callback), postMessage(text) and
+// shutdown(callback).
+
+#include <napi.h>
+
+#include <exception>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Node/Module_Instance.h"
+#include "src/host/Logger.h"
+#include "src/host/NaClJSON.h"
+#include "src/platform/Mutex.h"
+
+namespace qor::electron {
+namespace {
+
+// Runs on the host's thread for each text, in the order of sending. Without an environment the host
+// is going away, and the text with it.
+void Deliver(Napi::Env env, Napi::Function callback, std::nullptr_t*, std::string* text) {
+  const std::unique_ptr<std::string> owned(text);
+  if (env == nullptr) return;
+  try {
+    callback.Call({Napi::String::New(env, *text)});
+  } catch (const Napi::Error& e) {
+    Log("Napi::Error (jsCallback.Call) %s", e.Message().c_str());
+  }
+}
+
+// Brings texts from any thread to one JavaScript callback. Senders share it, and the last one lets
+// Node have it back.
+class HostCallback {
+ public:
+  HostCallback(Napi::Env env, const Napi::Function& callback)
+      : mFunction(Function::New(env, callback, "ModuleCB", 0, 1)) {}
+  ~HostCallback() { Close(); }
+  HostCallback(const HostCallback&) = delete;
+  HostCallback& operator=(const HostCallback&) = delete;
+
+  // Never waits for JavaScript. After Close() the text is dropped.
+  void Send(std::string text) EXCLUDES(mMutex) {
+    auto owned = std::make_unique<std::string>(std::move(text));
+    MutexLock lock(mMutex);
+    if (mOpen && mFunction.NonBlockingCall(owned.get()) == napi_ok) owned.release();
+  }
+
+  // Node frees the function when its environment ends, whoever still uses it. So nobody may send
+  // once this has returned.
+  void Close() EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    if (std::exchange(mOpen, false)) mFunction.Release();
+  }
+
+ private:
+  using Function = Napi::TypedThreadSafeFunction<std::nullptr_t, std::string, Deliver>;
+
+  Mutex mMutex;
+  bool mOpen GUARDED_BY(mMutex) = true;
+  Function mFunction GUARDED_BY(mMutex);
+};
+
+}  // namespace
+
+// One for each JavaScript environment that loads the module.
+class Module : public Napi::Addon<Module> {
+ public:
+  Module(Napi::Env env, Napi::Object exports) : mEnv(env) {
+    DefineAddon(exports, {InstanceMethod("startup", &Module::startup),
+                          InstanceMethod("postMessage", &Module::postMessage),
+                          InstanceMethod("shutdown", &Module::shutdown)});
+  }
+  ~Module() { Shutdown(); }
+
+ private:
+  Napi::Value startup(const Napi::CallbackInfo& info) {
+    if (info.Length() == 0) throw Napi::TypeError::New(mEnv, "Wrong number of arguments");
+    const auto callback = std::make_shared<HostCallback>(mEnv, FunctionArgument(info));
+    try {
+      Setup([callback](std::string text) { callback->Send(std::move(text)); });
+    } catch (const std::exception& e) {
+      throw Napi::Error::New(mEnv, e.what());
+    }
+    mCallbacks.push_back(callback);
+    // Hooks run in reverse order, and ours must come before that of the newest function.
+    napi_remove_env_cleanup_hook(mEnv, OnEnvironmentEnds, this);
+    napi_add_env_cleanup_hook(mEnv, OnEnvironmentEnds, this);
+    return mEnv.Null();
+  }
+
+  Napi::Value postMessage(const Napi::CallbackInfo& info) {
+    if (info.Length() == 0) throw Napi::TypeError::New(mEnv, "Wrong number of arguments");
+    if (!info[0].IsString()) throw Napi::TypeError::New(mEnv, "Wrong arguments");
+    if (mInstance)
+      mInstance->HandleMessage(NaClJSON::ToVar(info[0].As<Napi::String>().Utf8Value()));
+    return mEnv.Null();
+  }
+
+  Napi::Value shutdown(const Napi::CallbackInfo& info) {
+    Shutdown();
+    if (info.Length() != 1) throw Napi::TypeError::New(mEnv, "Wrong number of arguments");
+    FunctionArgument(info).Call({});
+    return mEnv.Null();
+  }
+
+  static Napi::Function FunctionArgument(const Napi::CallbackInfo& info) {
+    if (!info[0].IsFunction()) throw Napi::TypeError::New(info.Env(), "Wrong arguments");
+    return info[0].As<Napi::Function>();
+  }
+
+  // Makes sure that there is an instance, and sends what it says to `post`.
+  void Setup(std::function<void(std::string)> post) {
+    if (!mInstance) mInstance = std::make_unique<Module_Instance>();
+    mInstance->GetOutlet()->Connect(
+        [post = std::move(post)](const pp::Var& message) { post(NaClJSON::ToJSON(message)); });
+  }
+
+  void Shutdown() {
+    mInstance.reset();
+    for (const auto& callback : mCallbacks)
+      if (const auto alive = callback.lock()) alive->Close();
+    mCallbacks.clear();
+    napi_remove_env_cleanup_hook(mEnv, OnEnvironmentEnds, this);
+  }
+
+  static void OnEnvironmentEnds(void* module) { static_cast<Module*>(module)->Shutdown(); }
+
+  const Napi::Env mEnv;
+  std::unique_ptr<Module_Instance> mInstance;
+  // Of every startup since the last shutdown: a thread may still be sending through an earlier one.
+  std::vector<std::weak_ptr<HostCallback>> mCallbacks;
+};
+
+NODE_API_ADDON(Module)
+
+}  // namespace qor::electron

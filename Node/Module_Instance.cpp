@@ -1,0 +1,159 @@
+#include "Node/Module_Instance.h"
+
+#include <exception>
+#include <stdexcept>
+#include <utility>
+
+#include "src/collection/DeviceManager.h"
+#include "src/experiment/ExperimentFactory.h"
+#include "src/host/Logger.h"
+#include "src/sensors/SensorWorld.h"
+
+namespace {
+
+constexpr char kErrorKey[] = "___error";
+
+std::atomic<int> sInstanceCount = 0;
+
+// The last net under a work function: whatever leaves it becomes an error reply.
+pp::Var RunWork(const std::function<pp::Var()>& work) {
+  try {
+    return work();
+  } catch (const std::exception& e) {
+    qor::Log(qor::LogLevel::kError, "The work of a request threw an exception: %s", e.what());
+  } catch (...) {
+    qor::Log(qor::LogLevel::kError, "The work of a request threw an exception");
+  }
+  return Module_Instance::ErrorVar(to_string(RPCErrorCode::kInternalError),
+                                   RPCErrorCode::kInternalError);
+}
+
+void SendResult(const RPCMessageServer& server, int id, const pp::Var& result) {
+  const MIError error(result);
+  if (error.code == RPCErrorCode::kNone) {
+    server.SendResponse(id, result);
+  } else {
+    server.SendErrorResponse(id, error.code, error.message);
+  }
+}
+
+}  // namespace
+
+MIError::MIError(const pp::Var& result) {
+  const pp::Var error = pp::VarDictionary(result).Get(kErrorKey);
+  if (error.is_string()) {
+    message = error.AsString();
+    code = RPCErrorCode::kCallFailed;
+  } else if (error.is_dictionary()) {
+    const pp::VarDictionary details(error);
+    message = details.Get("message").AsString();
+    code = static_cast<RPCErrorCode>(details.Get("code").AsInt());
+  }
+}
+
+Module_Instance::OnlyOne::OnlyOne() {
+  const int count = ++sInstanceCount;
+  qor::Log("Creating Module_Instance no. " + std::to_string(count));
+  if (count > 1) {
+    --sInstanceCount;
+    throw std::runtime_error(
+        "Multiple module instances detected -- there can be only one module at a time");
+  }
+}
+
+Module_Instance::OnlyOne::~OnlyOne() {
+  --sInstanceCount;
+}
+
+Module_Instance::Module_Instance()
+    : mInitialized(std::make_shared<std::atomic<bool>>(false)),
+      mChannel(std::make_shared<RPCMessageChannel>(
+          GetOutlet(),
+          [](uint32_t id) { return qor::ExperimentFactory::Instance()->GetExperiment(id); })),
+      mDataCollection("Module_Instance: message-loop datacollection"),
+      mAnalysis("Module_Instance: message-loop qoranalysis") {
+  try {
+    qor::SensorWorld::Instance()->Uninit();  // devices that an earlier instance left running
+    qor::DeviceManager::Instance()->Reset();
+    qor::ExperimentFactory::Init(mDataCollection.GetLoop());
+    g_messageChannel.Set(mChannel);
+    mDataCollection.Start();
+    mAnalysis.Start();
+
+    RPCMessageServer& server = mChannel->GetServer();
+    InitBuiltInMethods(server);
+  } catch (...) {
+    Stop();
+    throw;
+  }
+}
+
+Module_Instance::~Module_Instance() {
+  qor::Log(qor::LogLevel::kNote, "Destroying Module_Instance no. %d", sInstanceCount.load());
+  Stop();
+}
+
+void Module_Instance::Stop() {
+  mAnalysis.GetLoop().PostQuit();  // so that both loops finish at the same time
+  mDataCollection.Stop();
+  mAnalysis.Stop();
+  // Only now, as running work uses the experiments. They may still send while they close.
+  qor::ExperimentFactory::Release();
+  g_messageChannel.Set(nullptr);
+  GetOutlet()->Connect(nullptr);
+}
+
+void Module_Instance::HandleMessage(const pp::Var& message) {
+  if (!message.is_dictionary()) {
+    PostMessage("Invalid message type");
+    return;
+  }
+  const pp::VarDictionary body(message);
+  RPCMessage rpcMessage(body);
+  if (rpcMessage.GetVersion() == "2.0") {
+    mChannel->ProcessMessage(rpcMessage);
+  } else {
+    LogToConsole(pp::PP_LOGLEVEL_WARNING,
+                 "Received non-compliant JSON-RPC 2.0 message from client");
+    LogToConsole(pp::PP_LOGLEVEL_WARNING, body.DebugString());
+  }
+}
+
+void Module_Instance::WaitForAnswers() {
+  for (const pp::LoopThread* thread : {&mDataCollection, &mAnalysis}) {
+    thread->WaitForPostedWork();
+    thread->WaitForPostedWork();  // the work has posted its answer
+  }
+}
+
+int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
+                                      std::function<pp::Var()> work, bool needsInit) {
+  return loop.PostWork([loop, id, work = std::move(work), needsInit, initialized = mInitialized,
+                        channel = mChannel] {
+    const pp::Var result = needsInit && !*initialized ? ErrorDcNotInitialized() : RunWork(work);
+    // The answer follows whatever the work has posted for at once.
+    loop.PostWork([id, result, channel] { SendResult(channel->GetServer(), id, result); });
+  });
+}
+
+bool Module_Instance::Answer(int id, std::function<pp::Var()> work, bool needsInit) {
+  AsyncRequest(mDataCollection.GetLoop(), id, std::move(work), needsInit);
+  return true;
+}
+
+pp::Var Module_Instance::ErrorVar(const std::string& message, RPCErrorCode code) {
+  pp::VarDictionary error;
+  error.Set("message", message);
+  error.Set("code", static_cast<int32_t>(code));
+  pp::VarDictionary result;
+  result.Set(kErrorKey, error);
+  return result;
+}
+
+pp::Var Module_Instance::ErrorDcNotInitialized() {
+  return ErrorVar("DataCollection not initialized", RPCErrorCode::kNotInitialized);
+}
+
+bool Module_Instance::CheckExperimentId(uint32_t id) {
+  return qor::ExperimentFactory::Instance()->CheckExperimentId(id);
+}
