@@ -112,6 +112,15 @@ bool FileReplacement::Commit() {
   return true;
 }
 
+bool ReplaceFile(const std::string& path, std::string_view bytes) {
+  FileReplacement replacement(path);
+  if (!replacement.IsReady()) return false;
+  std::FILE* file = std::fopen(replacement.WritingPath().c_str(), "wb");
+  if (file == nullptr) return false;
+  const bool written = std::fwrite(bytes.data(), 1, bytes.size(), file) == bytes.size();
+  return std::fclose(file) == 0 && written && replacement.Commit();
+}
+
 bool GetFileSize(const std::string& path, uint64_t* size) {
   struct stat file = {};
   if (stat(path.c_str(), &file) != 0 || !S_ISREG(file.st_mode)) return false;

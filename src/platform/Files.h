@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdio>
 #include <string>
+#include <string_view>
 
 namespace qor {
 
@@ -36,6 +37,9 @@ class FileReplacement {
   std::string mName;  // the new version's name beside the target; empty while it has none
   int mFile = -1;
 };
+
+// Writes a whole file in this way.
+bool ReplaceFile(const std::string& path, std::string_view bytes);
 
 // The size of an existing regular file.
 bool GetFileSize(const std::string& path, uint64_t* size);

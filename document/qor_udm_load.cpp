@@ -1,0 +1,265 @@
+#include <libxml/parser.h>
+#include <libxml/parserInternals.h>
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+#include <cstdlib>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "document/internal/Blocks.h"
+#include "document/internal/Column.h"
+#include "document/internal/Document.h"
+#include "document/internal/Graph.h"
+#include "document/internal/Load.h"
+#include "document/qor_udm.h"
+#include "src/platform/Numbers.h"
+
+namespace udm {
+
+namespace {
+
+// ---- Parsing ----
+
+int read_source(void* source, char* buffer, int size) {
+  return (*static_cast<const TextSource*>(source))({buffer, static_cast<size_t>(size)});
+}
+
+// The library writes no entities. Others may use them to blow up a small text or to reach for
+// files.
+void refuse_entity(void* context, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
+  UDM_LOG(kLogError, "The document declares entities");
+  xmlStopParser(static_cast<xmlParserCtxtPtr>(context));
+}
+
+void ignore_error(void*, xmlErrorPtr) {}
+
+// ---- Ids ----
+
+// The number of an "ID" element as an object's id. Objects count up from 100, so a number in the
+// upper half of the range is damage, and counting on from there would soon run out of ids.
+uint32_t plausible_id(const xmlNode* element) {
+  std::string scratch;
+  const double number = qor::ParseDouble(text_of(element, scratch));
+  return number >= 0 && number <= INT32_MAX ? static_cast<uint32_t>(number) : 0;
+}
+
+// The element after this one in document order, null after the last one below `root`.
+xmlNodePtr next_element(xmlNodePtr element, const xmlNode* root) {
+  xmlNodePtr next = xmlFirstElementChild(element);
+  while (next == nullptr && element != root) {
+    next = xmlNextElementSibling(element);
+    element = element->parent;
+  }
+  return next;
+}
+
+uint32_t highest_id(xmlNodePtr root) {
+  uint32_t highest = 0;
+  bool found = false;
+  for (xmlNodePtr element = root; element != nullptr; element = next_element(element, root)) {
+    if (element == root || !(has_tag(element, Tag::ID) || has_tag(element, Tag::ColumnGroupID))) {
+      continue;
+    }
+    highest = std::max(highest, plausible_id(element));
+    found = true;
+  }
+  if (!found) UDM_LOG(kLogError, "No ids in this document?!");
+  return highest;
+}
+
+// The id of an object that is being loaded. One that is missing or taken would leave the object out
+// of everybody's reach, so it gets a new one.
+uint32_t claim_id(QorUdmDocument& document, xmlNodePtr element) REQUIRES(document.lock) {
+  const uint32_t id = get_tag_uint(element, Tag::ID);
+  if (id != 0 && document.objects.Find(id) == nullptr) return id;
+  const uint32_t new_id = qor_udm_document_id_next(document);
+  UDM_LOG(kLogError, "%s has no id of its own (%u); it becomes %u",
+          reinterpret_cast<const char*>(element->name), id, new_id);
+  set_tag_int(element, Tag::ID, new_id);
+  return new_id;
+}
+
+// ---- Sections ----
+
+void load_header(QorUdmDocument& document, const char* path) REQUIRES(document.lock) {
+  const xmlNodePtr root = document.root;
+  const std::unique_ptr<char, decltype(&std::free)> version(get_tag_string(root, Tag::Version),
+                                                            &std::free);
+  const std::unique_ptr<char, decltype(&std::free)> build_date(
+      get_tag_string(root, Tag::ApplicationBuildDateTime), &std::free);
+  _QorUdmDocumentInfo info;
+  info.creator_app = static_cast<QorUdmAppType>(get_tag_int(root, Tag::CreatorApp));
+  info.creator_os = static_cast<QorUdmOsType>(get_tag_int(root, Tag::CreatorOS));
+  info.file_format = get_tag_uint(root, Tag::UDMFileFormat);
+  if (version != nullptr) info.app_version = version.get();
+  if (build_date != nullptr) info.build_date = build_date.get();
+  if (info.creator_app == 0) UDM_LOG(kLogError, "Missing creator info");
+  if (version == nullptr) UDM_LOG(kLogError, "Missing version");
+  UDM_LOG(kLogProgress, "CreatorApp: %d", info.creator_app);
+  UDM_LOG(kLogProgress, "Version is %s", info.app_version);
+  document.set_info(info);
+
+  document.file_name = find_child(root, Tag::FileName);
+  if (path != nullptr) {
+    const std::string name = file_basename(path);
+    document.data_path = path;
+    if (document.file_name != nullptr) {
+      set_text(document.file_name, name);
+    } else {
+      document.file_name = add_node(root, Tag::FileName, name);
+    }
+  } else {
+    if (document.file_name == nullptr) {
+      document.file_name = add_node(root, Tag::FileName, "Untitled.xmbl");
+    }
+    std::string scratch;
+    document.data_path = text_of(document.file_name, scratch);
+  }
+
+  constexpr Tag kHeaderTags[] = {
+      Tag::Version,   Tag::charset,    Tag::ApplicationBuildDateTime, Tag::Copyright, Tag::FileName,
+      Tag::CreatorOS, Tag::CreatorApp, Tag::AbsoluteVersion};
+  for (const xmlNodePtr element : children(root)) {
+    const bool in_header = std::any_of(std::begin(kHeaderTags), std::end(kHeaderTags),
+                                       [&](Tag tag) { return has_tag(element, tag); });
+    if (in_header) document.header_end = element;
+  }
+  if (document.header_end == nullptr) UDM_LOG(kLogError, "Failed to locate end of file header.");
+}
+
+void load_page_table(QorUdmDocument& document) REQUIRES(document.lock) {
+  document.page = find_child(document.root, Tag::Page);
+  document.page_table = find_child(document.page, Tag::PageTable);
+  document.page_table_id = get_tag_uint(document.page_table, Tag::ID);
+  document.page_table_visible = get_tag_bool(document.page_table, Tag::Visible);
+  if (document.page_table == nullptr) UDM_LOG(kLogError, "PageTable missing from document");
+  if (document.page_table_id == 0) document.page_table_id = qor_udm_document_id_next(document);
+}
+
+// Binds an element to its object, which reads what it keeps in memory.
+bool load_object(Change& change, std::shared_ptr<QorUdmNode> object, xmlNodePtr element) {
+  object->element = element;
+  if (object->AfterLoad(change.document())) return change.AddObject(object, element);
+  object->element = nullptr;
+  return false;
+}
+
+void qor_udm_document_load_datacolumns(Change& change, xmlNodePtr dataset, uint32_t dataset_id)
+    REQUIRES(change.document().lock) {
+  uint32_t count = 0;
+  for (const xmlNodePtr element : children(dataset, Tag::DataColumn)) {
+    const uint32_t id = claim_id(change.document(), element);
+    load_object(change, std::make_shared<Column>(id, dataset_id), element);
+    ++count;
+  }
+  if (count == 0) UDM_LOG(kLogError, "dataset %u has no columns!", dataset_id);
+}
+
+void qor_udm_document_load_datasets(Change& change) REQUIRES(change.document().lock) {
+  uint32_t count = 0;
+  for (const xmlNodePtr element : children(change.document().root, Tag::DataSet)) {
+    const uint32_t id = claim_id(change.document(), element);
+    UDM_LOG(kLogProgress, "dataset[%u] has id %u", count++, id);
+    load_object(change, std::make_shared<Dataset>(id), element);
+    qor_udm_document_load_datacolumns(change, element, id);
+  }
+  if (count == 0) UDM_LOG(kLogProgress, "No datasets in this document.");
+}
+
+void qor_udm_document_load_graphs(Change& change) REQUIRES(change.document().lock) {
+  uint32_t count = 0;
+  for (const xmlNodePtr element : children(change.document().page, Tag::PageGraphCartesian)) {
+    const uint32_t id = claim_id(change.document(), element);
+    UDM_LOG(kLogProgress, "graph[%u] has id %u", count++, id);
+    load_object(change, std::make_shared<Graph>(id), element);
+  }
+  if (count == 0) UDM_LOG(kLogProgress, "No graphs in this document.");
+}
+
+void qor_udm_document_load_sensors(Change& change) REQUIRES(change.document().lock) {
+  QorUdmDocument& document = change.document();
+  if (document.brain == nullptr) {
+    UDM_LOG(kLogError, "MBLBrain missing from document");
+    return;
+  }
+  if (document.data_source_server == nullptr) {
+    UDM_LOG(kLogProgress, "No sources in this document.");
+    return;
+  }
+  uint32_t count = 0;
+  for (const xmlNodePtr element : children(document.brain, Tag::MBLChannel)) {
+    const uint32_t id = claim_id(document, element);
+    UDM_LOG(kLogProgress, "sensor[%u] has id %u", count++, id);
+    load_object(change, std::make_shared<Sensor>(id), element);
+  }
+  if (count == 0) UDM_LOG(kLogProgress, "No sensors in this document.");
+}
+
+void load_objects(Change& change) REQUIRES(change.document().lock) {
+  QorUdmDocument& document = change.document();
+  const xmlNodePtr root = document.root;
+  document.notes = find_child(document.page, Tag::PageText);
+  document.brain = find_child(root, Tag::MBLBrain);
+  document.data_source_server = find_child(root, Tag::DataSourceServer);
+  document.data_world = find_child(root, Tag::DataWorld);
+  if (document.data_source_server == nullptr) {
+    UDM_LOG(kLogError, "DataSourceServer missing from document");
+  }
+  if (document.data_world == nullptr) UDM_LOG(kLogError, "DataWorld is missing from document");
+  const double time_unit = get_tag_double(document.brain, Tag::MBLCollectionTimeUnit);
+  if (!std::isnan(time_unit)) {
+    document.time_unit = static_cast<QorUdmTimeUnit>(qor::SaturateCast<uint32_t>(time_unit));
+  }
+
+  qor_udm_document_load_datasets(change);
+  qor_udm_document_load_graphs(change);
+  qor_udm_document_load_sensors(change);
+  qor_udm_document_load_blocks(change);
+  qor_udm_document_load_datamarks(change);
+}
+
+}  // namespace
+
+xmlDocPtr parse_document_text(const TextSource& source) {
+  const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(),
+                                                                             &xmlFreeParserCtxt);
+  if (context == nullptr) return nullptr;
+  context->sax->entityDecl = refuse_entity;
+  context->sax->serror = ignore_error;
+  // A long column is one long text, which the parser takes for an attack unless it is told not to.
+  constexpr int kOptions = XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOBLANKS |
+                           XML_PARSE_NOCDATA | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  const xmlDocPtr tree =
+      xmlCtxtReadIO(context.get(), read_source, nullptr, const_cast<TextSource*>(&source), nullptr,
+                    nullptr, kOptions);
+  if (tree != nullptr && xmlDocGetRootElement(tree) != nullptr) return tree;
+  xmlFreeDoc(tree);
+  return nullptr;
+}
+
+QorUdmDocumentId qor_udm_document_load(xmlDocPtr tree, const char* path) {
+  const DocumentRef document = register_document();
+  uint32_t file_format;
+  {
+    Change change(*document);
+    document->xml = tree;
+    document->root = xmlDocGetRootElement(tree);
+    document->id_counter = std::max(document->id_counter.load(), highest_id(document->root));
+    UDM_LOG(kLogProgress, "id_seed is %u", document->id_counter.load());
+    load_header(*document, path);
+    load_page_table(*document);
+    load_objects(change);
+    file_format = document->info().file_format;
+  }
+  if (file_format < 2) {
+    qor_udm_page_annotation_update_all(document->id);
+    qor_udm_document_update_file_format(document->id);
+  }
+  qor_udm_document_new_session_id(document->id);
+  return document->id;
+}
+
+}  // namespace udm
