@@ -1,0 +1,173 @@
+#include "analysis/curve_fit.h"
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+
+#include "analysis/fit_forms.h"
+#include "analysis/fit_models.h"
+#include "analysis/least_squares.h"
+#include "analysis/numeric.h"
+
+namespace qoranalysis {
+namespace {
+
+// The x values at which a model takes points.
+enum class Domain {
+  All,
+  Positive,
+  NotNegative,
+  NotZero,
+  OneSign,  // all positive or all negative ones, whichever are more; the positive ones on a draw
+};
+
+using Convert = void (*)(double parameter, std::vector<double>& c);
+
+struct FitRow {
+  int coefficients;  // kByDegree for the polynomial
+  int maxSteps;      // for each degree of a polynomial
+  ModelFunctions model;
+  Domain domain = Domain::All;
+  StartVectors (*startValues)(PointsView points) = nullptr;
+  Convert prefit = nullptr;   // given start values into the fitted form
+  Convert cleanup = nullptr;  // fitted coefficients into the reported form
+  // Set for models that are fitted on x counted from its smallest value: far from x = 0 a sine's
+  // frequency and phase can't be told apart, nor can the powers of a polynomial.
+  void (*moveOrigin)(double origin, std::vector<double>& c, FitReport* report) = nullptr;
+};
+
+constexpr int kByDegree = -1;
+
+// Indexed by fit type.
+const std::array<FitRow, 21> fits{{
+    {0, 0, {}},
+    {1, 25, kProportionalModel},
+    {2, 25, kLinearModel},
+    {3, 50, kQuadraticModel, Domain::All, nullptr, nullptr, nullptr, move_quadratic},
+    {kByDegree, 100, kPolynomialModel, Domain::All, nullptr, nullptr, nullptr, move_polynomial},
+    {2, 300, kPowerModel, Domain::NotNegative, power_xtra},
+    {1, 300, kVariablePowerModel, Domain::NotNegative},
+    {1, 100, kInverseModel, Domain::NotZero},
+    {1, 100, kInverseSquaredModel, Domain::NotZero},
+    {2, 100, kNthInverseModel, Domain::Positive},
+    {3, 500, kNaturalExponentModel, Domain::All, natural_exponent_xtra},
+    {2, 100, kNaturalLogModel, Domain::OneSign, natural_log_xtra},
+    {3, 500, kBase10ExponentModel, Domain::All, base10_exponent_xtra},
+    {2, 100, kBase10LogModel, Domain::OneSign, base10_log_xtra},
+    {4, 100, kSineModel, Domain::All, sine_cosine_xtra, sine_prefit, sine_cleanup, move_sine},
+    {4, 100, kCosineModel, Domain::All, sine_cosine_xtra, cosine_squared_prefit,
+     cosine_squared_cleanup, move_sine},
+    {2, 100, kNormalizedGaussianModel, Domain::All, normalized_gaussian_xtra},
+    {4, 100, kGaussianModel, Domain::All, gaussian_xtra},
+    {4, 100, kCosineModel, Domain::All, sine_cosine_xtra, sine_prefit, cosine_cleanup, move_sine},
+    {3, 100, kNaturalExponentModel, Domain::All, natural_exponent_xtra, inverse_exponent_prefit,
+     inverse_exponent_cleanup},
+    {5, 100, kDampedHarmonicModel, Domain::All, damped_harmonic_xtra, damped_harmonic_prefit,
+     damped_harmonic_cleanup, move_damped_harmonic},
+}};
+
+struct Points {
+  std::vector<double> x;
+  std::vector<double> y;
+  std::vector<double> w;
+};
+
+bool isInDomain(Domain domain, double x) {
+  switch (domain) {
+    case Domain::Positive:
+      return x > 0;
+    case Domain::NotNegative:
+      return x >= 0;
+    case Domain::NotZero:
+      return x != 0;
+    default:
+      return true;
+  }
+}
+
+Points usablePoints(Domain domain, PointsView points, std::span<const double> w) {
+  double sign = 0;
+  if (domain == Domain::OneSign) {
+    const auto negative =
+        std::count_if(points.x.begin(), points.x.end(), [](double x) { return x < 0; });
+    const auto positive =
+        std::count_if(points.x.begin(), points.x.end(), [](double x) { return x > 0; });
+    sign = negative > positive ? -1 : 1;
+  }
+  const double* weights = w.empty() ? nullptr : w.data();
+  Points usable;
+  usable.x.reserve(points.x.size());
+  usable.y.reserve(points.x.size());
+  usable.w.reserve(w.size());
+  for (size_t i = 0; i < points.x.size(); ++i) {
+    const double x = points.x[i];
+    if (!isUsablePoint(points.x.data(), points.y.data(), weights, i)) continue;
+    if (sign != 0 ? x * sign <= 0 : !isInDomain(domain, x)) continue;
+    usable.x.push_back(x);
+    usable.y.push_back(points.y[i]);
+    if (weights) usable.w.push_back(weights[i]);
+  }
+  return usable;
+}
+
+// The best of short runs from each start vector; `start` when none of them gets anywhere.
+std::vector<double> bestStart(const LeastSquares& fitter, const Model& model, int maxSteps,
+                              StartVectors candidates, std::vector<double> start) {
+  candidates.push_back(start);
+  double best = NAN;
+  for (std::vector<double>& candidate : candidates) {
+    FitReport report;
+    if (!fitter.fit(model, maxSteps / 10, candidate, report)) continue;
+    if (!std::isfinite(report.rms) || report.rms >= best) continue;
+    best = report.rms;
+    start = std::move(candidate);
+  }
+  return start;
+}
+
+}  // namespace
+
+int get_lm_num_coefficients(QORAnalysis_FitType type, int degree) {
+  if (type < QORANALYSIS_FIT_PROPORTIONAL || type > QORANALYSIS_FIT_DAMPED_HARMONIC) return -1;
+  const int count = fits[static_cast<size_t>(type)].coefficients;
+  if (count != kByDegree) return count;
+  return degree > 0 ? degree + 1 : -1;
+}
+
+CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<const double> w,
+                      const double* guesses, double parameter) {
+  const int count = get_lm_num_coefficients(type, static_cast<int>(parameter));
+  if (count < 0) return {QORANALYSIS_ERR_TOO_FEW_POINTS, 0, {}, {}};
+  const size_t k = static_cast<size_t>(count);
+  if (k > QORANALYSIS_MAX_COEFFICIENTS) return {QORANALYSIS_ERR_TOO_MANY_COEFFICIENTS, 0, {}, {}};
+  const FitRow& row = fits[static_cast<size_t>(type)];
+  Points usable = usablePoints(row.domain, points, w);
+  if (usable.x.size() < k) return {QORANALYSIS_ERR_TOO_FEW_POINTS, 0, {}, {}};
+
+  std::vector<double> c(k, 1.0);
+  if (guesses) {
+    c.assign(guesses, guesses + k);
+    if (row.prefit) row.prefit(parameter, c);
+  }
+  const double origin = row.moveOrigin ? find_min(usable.x.data(), usable.x.size()) : 0;
+  if (row.moveOrigin) {
+    for (double& x : usable.x) x -= origin;
+    if (guesses) row.moveOrigin(-origin, c, nullptr);
+  }
+
+  const Model model{row.model.value, row.model.gradient, &parameter};
+  const int maxSteps =
+      row.maxSteps * (row.coefficients == kByDegree ? static_cast<int>(parameter) : 1);
+  const LeastSquares fitter(usable.x, usable.y, usable.w);
+  if (row.startValues)
+    c = bestStart(fitter, model, maxSteps, row.startValues({usable.x, usable.y}), std::move(c));
+
+  FitReport report;
+  if (!fitter.fit(model, maxSteps, c, report)) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
+  if (row.moveOrigin) row.moveOrigin(origin, c, &report);
+  if (row.cleanup) row.cleanup(parameter, c);
+  return {QORANALYSIS_ERR_NO_ERROR, report.rmse(usable.x.size(), k), std::move(c),
+          std::move(report.uncertainties)};
+}
+
+}  // namespace qoranalysis

@@ -1,0 +1,139 @@
+#include "analysis/fft.h"
+
+#include <libalglib/fasttransforms.h>
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <exception>
+
+#include "analysis/numeric.h"
+
+namespace qoranalysis {
+namespace {
+
+// cos(i * step) for i = 0, 1, ... by rotating a unit vector, which is set anew now and then so that
+// rounding can't add up: a tenth of the time of a call for each.
+class CosineSequence {
+ public:
+  explicit CosineSequence(double step) : mStep(step), mTurn{std::cos(step), std::sin(step)} {}
+  double next() {
+    if (mIndex % 512 == 0) {
+      const double angle = mStep * static_cast<double>(mIndex);
+      mCosine = std::cos(angle);
+      mSine = std::sin(angle);
+    }
+    ++mIndex;
+    const double current = mCosine;
+    mCosine = current * mTurn[0] - mSine * mTurn[1];
+    mSine = current * mTurn[1] + mSine * mTurn[0];
+    return current;
+  }
+
+ private:
+  const double mStep;
+  const double mTurn[2];
+  size_t mIndex = 0;
+  double mCosine = 1;
+  double mSine = 0;
+};
+
+// The first distance between neighbours that is one; 0 when there is none.
+double sampleSpacing(const double* x, size_t n) {
+  for (size_t i = 1; i < n; ++i) {
+    const double delta = x[i] - x[i - 1];
+    if (delta != 0 && !std::isnan(delta)) return delta;
+  }
+  return 0;
+}
+
+QORAnalysis_FFTResult transform(const QORAnalysis_FFTInput& input) {
+  if (!input.isSorted) sort_QORPoints(input.x, input.y, input.n);
+  const double spacing = sampleSpacing(input.x, input.n);
+  if (spacing == 0) return {QORANALYSIS_ERR_DELTA_ZERO, 0, 0, 0};
+
+  const size_t length = fft_padded_length(input.n);
+  alglib::real_1d_array samples;
+  samples.setlength(static_cast<alglib::ae_int_t>(length));
+  double* data = samples.getcontent();
+  std::copy_n(input.y, input.n, data);
+  std::fill(data + input.n, data + length, 0.0);
+  if (input.removeLinearTrend) {
+    const LineFit line = linear_fit(input.x, data, nullptr, input.n);
+    // From the line's end rather than from x = 0, which may be far away.
+    for (size_t i = 0; i < input.n && line.status == 0; ++i)
+      data[i] -= line.slope * (input.x[i] - line.minX) + line.minY;
+  }
+  fft_apply_window(data, input.n, input.window);
+
+  alglib::complex_1d_array spectrum;
+  alglib::fftr1d(samples, static_cast<alglib::ae_int_t>(length), spectrum);
+
+  const size_t count = std::min(length / 2, input.n);
+  const double binWidth = 1 / (std::fabs(spacing) * static_cast<double>(length));
+  const bool wantsSpectrum = input.frequencies && input.amplitudes;
+  const double scale = 4 / static_cast<double>(length);
+  const alglib::complex* bins = spectrum.getcontent();
+  size_t peak = 0;
+  double highest = 0;
+  for (size_t k = 0; k < count; ++k) {
+    const double power = bins[k].x * bins[k].x + bins[k].y * bins[k].y;
+    if (wantsSpectrum) {
+      input.frequencies[k] = static_cast<double>(k) * binWidth;
+      input.amplitudes[k] = std::sqrt(power * scale);
+    }
+    if (power > highest) {
+      highest = power;
+      peak = k;
+    }
+  }
+  return {QORANALYSIS_ERR_NO_ERROR, binWidth * static_cast<double>(peak), binWidth, count};
+}
+
+}  // namespace
+
+void fft_apply_window(double* data, size_t n, QORAnalysis_FFTFilterType window) {
+  const double half = static_cast<double>(n) / 2;
+  const auto fromCenter = [half](size_t i) { return (static_cast<double>(i) - half) / half; };
+  switch (window) {
+    case QORANALYSIS_FFT_WINDOW_HANN: {
+      CosineSequence cosine(kPi / half);
+      for (size_t i = 0; i < n; ++i) data[i] *= (1 - cosine.next()) / 2;
+      break;
+    }
+    case QORANALYSIS_FFT_WINDOW_BARTLETT:
+      for (size_t i = 0; i < n; ++i) data[i] *= 1 - std::fabs(fromCenter(i));
+      break;
+    case QORANALYSIS_FFT_WINDOW_WELCH:
+      for (size_t i = 0; i < n; ++i) data[i] *= 1 - fromCenter(i) * fromCenter(i);
+      break;
+    case QORANALYSIS_FFT_NONE:
+      break;
+  }
+}
+
+size_t fft_next_power_of_two(size_t n) {
+  return n == 0 ? 0 : std::bit_floor(n) * 2;
+}
+
+size_t fft_padded_length(size_t n) {
+  const size_t length = fft_next_power_of_two(n);
+  const size_t zeros = length - n;
+  return 0.1 * static_cast<double>(length) > static_cast<double>(zeros) ? 2 * length : length;
+}
+
+}  // namespace qoranalysis
+
+QORAnalysis_FFTInput QORAnalysis_initFFTInput(double* x, double* y, size_t n, double* frequencies,
+                                              double* amplitudes) {
+  return {x, y, frequencies, amplitudes, n, false, true, QORANALYSIS_FFT_WINDOW_HANN};
+}
+
+QORAnalysis_FFTResult QORAnalysis_fft(const QORAnalysis_FFTInput* input, bool) {
+  try {
+    return qoranalysis::transform(*input);
+  } catch (const alglib::ap_error&) {
+  } catch (const std::exception&) {
+  }
+  return {QORANALYSIS_ERR_EXCEPTION, 0, 0, 0};
+}

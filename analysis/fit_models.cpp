@@ -1,0 +1,289 @@
+#include "analysis/fit_models.h"
+
+#include <libalglib/ap.h>
+
+#include <algorithm>
+#include <cmath>
+#include <numbers>
+
+namespace qoranalysis {
+namespace {
+
+constexpr double kLn10 = std::numbers::ln10;
+constexpr double kSqrt2Pi = 2.5066282746310002;
+
+bool isWhole(double value) {
+  return value == std::floor(value);
+}
+
+// Each model has its value and, in `at`, its value and gradient. `p` is the given number.
+
+struct Proportional {
+  static double value(const double* c, double x, double) { return c[0] * x; }
+  static double at(const double* c, double x, double, double* gradient) {
+    gradient[0] = x;
+    return c[0] * x;
+  }
+};
+
+struct Linear {
+  static double value(const double* c, double x, double) { return c[0] * x + c[1]; }
+  static double at(const double* c, double x, double p, double* gradient) {
+    gradient[0] = x;
+    gradient[1] = 1;
+    return value(c, x, p);
+  }
+};
+
+struct Quadratic {
+  static double value(const double* c, double x, double) { return (c[0] * x + c[1]) * x + c[2]; }
+  static double at(const double* c, double x, double p, double* gradient) {
+    gradient[0] = x * x;
+    gradient[1] = x;
+    gradient[2] = 1;
+    return value(c, x, p);
+  }
+};
+
+struct Polynomial {
+  static double value(const double* c, double x, double degree) {
+    double sum = 0;
+    for (int i = static_cast<int>(degree); i >= 0; --i) sum = sum * x + c[i];
+    return sum;
+  }
+  static double at(const double* c, double x, double degree, double* gradient) {
+    double power = 1;
+    for (int i = 0; i <= static_cast<int>(degree); ++i, power *= x) gradient[i] = power;
+    return value(c, x, degree);
+  }
+};
+
+struct Power {
+  static bool hasValue(double x, double exponent) { return x > 0 || (x < 0 && isWhole(exponent)); }
+  static double value(const double* c, double x, double) {
+    return hasValue(x, c[1]) ? c[0] * std::pow(x, c[1]) : 0;
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    if (!hasValue(x, c[1])) return gradient[0] = gradient[1] = 0;
+    gradient[0] = std::pow(x, c[1]);
+    gradient[1] = x > 0 ? c[0] * std::log(x) * gradient[0] : 0;
+    return c[0] * gradient[0];
+  }
+};
+
+struct VariablePower {
+  static double power(double x, double exponent) {
+    return Power::hasValue(x, exponent) ? std::pow(x, exponent) : 0;
+  }
+  static double value(const double* c, double x, double exponent) {
+    return c[0] * power(x, exponent);
+  }
+  static double at(const double* c, double x, double exponent, double* gradient) {
+    gradient[0] = power(x, exponent);
+    return c[0] * gradient[0];
+  }
+};
+
+struct Inverse {
+  static double value(const double* c, double x, double) { return x == 0 ? 0 : c[0] / x; }
+  static double at(const double* c, double x, double p, double* gradient) {
+    gradient[0] = x == 0 ? 0 : 1 / x;
+    return value(c, x, p);
+  }
+};
+
+struct InverseSquared {
+  static double value(const double* c, double x, double) { return x * x == 0 ? 0 : c[0] / (x * x); }
+  static double at(const double* c, double x, double p, double* gradient) {
+    gradient[0] = x * x == 0 ? 0 : 1 / (x * x);
+    return value(c, x, p);
+  }
+};
+
+struct NthInverse {
+  static bool hasValue(double power) { return std::isfinite(power) && power != 0; }
+  static double value(const double* c, double x, double exponent) {
+    const double power = std::pow(x, exponent);
+    return hasValue(power) ? c[0] / power + c[1] : 0;
+  }
+  static double at(const double* c, double x, double exponent, double* gradient) {
+    const double power = std::pow(x, exponent);
+    if (!hasValue(power)) return gradient[0] = gradient[1] = 0;
+    gradient[0] = 1 / power;
+    gradient[1] = 1;
+    return c[0] / power + c[1];
+  }
+};
+
+struct NaturalExponent {
+  static double value(const double* c, double x, double) {
+    return c[0] * std::exp(-get_exponent_arg(c[2], x)) + c[1];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    const double decay = std::exp(-get_exponent_arg(c[2], x));
+    gradient[0] = decay;
+    gradient[1] = 1;
+    gradient[2] = -c[0] * x * decay;
+    return c[0] * decay + c[1];
+  }
+};
+
+struct Base10Exponent {
+  static double value(const double* c, double x, double) {
+    return c[0] * std::pow(10, get_exponent_arg(c[1], x)) + c[2];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    const double power = std::pow(10, get_exponent_arg(c[1], x));
+    gradient[0] = power;
+    gradient[1] = c[0] * power * x * kLn10;
+    gradient[2] = 1;
+    return c[0] * power + c[2];
+  }
+};
+
+struct NaturalLog {
+  static double value(const double* c, double x, double) {
+    return c[1] * x > 0 ? c[0] * std::log(c[1] * x) : 0;
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    if (!(c[1] * x > 0)) return gradient[0] = gradient[1] = 0;
+    gradient[0] = std::log(c[1] * x);
+    gradient[1] = c[0] / c[1];
+    return c[0] * gradient[0];
+  }
+};
+
+struct Base10Log {
+  static double value(const double* c, double x, double) {
+    return c[1] * x > 0 ? c[0] * std::log10(c[1] * x) : 0;
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    if (!(c[1] * x > 0)) return gradient[0] = gradient[1] = 0;
+    gradient[0] = std::log10(c[1] * x);
+    gradient[1] = c[0] / c[1] / kLn10;
+    return c[0] * gradient[0];
+  }
+};
+
+struct Sine {
+  static double value(const double* c, double x, double) {
+    return c[0] * std::sin(c[1] * x + c[2]) + c[3];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    const double angle = c[1] * x + c[2], sine = std::sin(angle), cosine = std::cos(angle);
+    gradient[0] = sine;
+    gradient[1] = c[0] * x * cosine;
+    gradient[2] = c[0] * cosine;
+    gradient[3] = 1;
+    return c[0] * sine + c[3];
+  }
+};
+
+struct Cosine {
+  static double value(const double* c, double x, double) {
+    return c[0] * std::cos(c[1] * x + c[2]) + c[3];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    const double angle = c[1] * x + c[2], sine = std::sin(angle), cosine = std::cos(angle);
+    gradient[0] = cosine;
+    gradient[1] = -c[0] * x * sine;
+    gradient[2] = -c[0] * sine;
+    gradient[3] = 1;
+    return c[0] * cosine + c[3];
+  }
+};
+
+struct NormalizedGaussian {
+  static double value(const double* c, double x, double) {
+    if (c[0] == 0) return 0;
+    const double distance = (x - c[1]) / c[0];
+    return std::exp(std::max(-distance * distance / 2, -90.0)) / (c[0] * kSqrt2Pi);
+  }
+  static double at(const double* c, double x, double p, double* gradient) {
+    if (c[0] == 0) return gradient[0] = gradient[1] = 0;
+    const double height = value(c, x, p), distance = (x - c[1]) / c[0];
+    gradient[0] = height * (distance * distance - 1) / c[0];
+    gradient[1] = height * distance / c[0];
+    return height;
+  }
+};
+
+struct Gaussian {
+  static double value(const double* c, double x, double) {
+    if (c[2] == 0) return 0;
+    const double distance = (x - c[1]) / c[2];
+    return c[0] * std::exp(-distance * distance / 2) + c[3];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    if (c[2] == 0) return gradient[0] = gradient[1] = gradient[2] = gradient[3] = 0;
+    const double distance = (x - c[1]) / c[2], bell = std::exp(-distance * distance / 2);
+    gradient[0] = bell;
+    gradient[1] = c[0] * bell * distance / c[2];
+    gradient[2] = gradient[1] * distance;
+    gradient[3] = 1;
+    return c[0] * bell + c[3];
+  }
+};
+
+struct DampedHarmonic {
+  static double value(const double* c, double x, double) {
+    return c[0] * std::exp(-get_exponent_arg(c[1], x)) * std::sin(c[2] * x + c[3]) + c[4];
+  }
+  static double at(const double* c, double x, double, double* gradient) {
+    const double decay = std::exp(-get_exponent_arg(c[1], x));
+    const double angle = c[2] * x + c[3];
+    const double sine = decay * std::sin(angle), cosine = decay * std::cos(angle);
+    gradient[0] = sine;
+    gradient[1] = -x * c[0] * sine;
+    gradient[2] = c[0] * x * cosine;
+    gradient[3] = c[0] * cosine;
+    gradient[4] = 1;
+    return c[0] * sine + c[4];
+  }
+};
+
+template <class Model>
+void valueOf(const alglib::real_1d_array& c, const alglib::real_1d_array& x, double& value,
+             void* given) {
+  value = Model::value(c.getcontent(), x[0], *static_cast<const double*>(given));
+}
+
+template <class Model>
+void gradientOf(const alglib::real_1d_array& c, const alglib::real_1d_array& x, double& value,
+                alglib::real_1d_array& gradient, void* given) {
+  value =
+      Model::at(c.getcontent(), x[0], *static_cast<const double*>(given), gradient.getcontent());
+}
+
+template <class Model>
+constexpr ModelFunctions functionsOf() {
+  return {valueOf<Model>, gradientOf<Model>};
+}
+
+}  // namespace
+
+constinit const ModelFunctions kProportionalModel = functionsOf<Proportional>();
+constinit const ModelFunctions kLinearModel = functionsOf<Linear>();
+constinit const ModelFunctions kQuadraticModel = functionsOf<Quadratic>();
+constinit const ModelFunctions kPolynomialModel = functionsOf<Polynomial>();
+constinit const ModelFunctions kPowerModel = functionsOf<Power>();
+constinit const ModelFunctions kVariablePowerModel = functionsOf<VariablePower>();
+constinit const ModelFunctions kInverseModel = functionsOf<Inverse>();
+constinit const ModelFunctions kInverseSquaredModel = functionsOf<InverseSquared>();
+constinit const ModelFunctions kNthInverseModel = functionsOf<NthInverse>();
+constinit const ModelFunctions kNaturalExponentModel = functionsOf<NaturalExponent>();
+constinit const ModelFunctions kNaturalLogModel = functionsOf<NaturalLog>();
+constinit const ModelFunctions kBase10ExponentModel = functionsOf<Base10Exponent>();
+constinit const ModelFunctions kBase10LogModel = functionsOf<Base10Log>();
+constinit const ModelFunctions kSineModel = functionsOf<Sine>();
+constinit const ModelFunctions kCosineModel = functionsOf<Cosine>();
+constinit const ModelFunctions kNormalizedGaussianModel = functionsOf<NormalizedGaussian>();
+constinit const ModelFunctions kGaussianModel = functionsOf<Gaussian>();
+constinit const ModelFunctions kDampedHarmonicModel = functionsOf<DampedHarmonic>();
+
+double get_exponent_arg(double r, double x) {
+  const double argument = r * x;
+  return argument > 90 ? 90 : argument < -90 ? -90 : argument;
+}
+
+}  // namespace qoranalysis

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <span>
+#include <vector>
+
+// Start values of the fits whose models have more than one minimum: a few guesses from the data, of
+// which the fit tries each.
+namespace qoranalysis {
+
+struct PointsView {
+  std::span<const double> x;
+  std::span<const double> y;
+};
+
+using StartVectors = std::vector<std::vector<double>>;
+
+StartVectors power_xtra(PointsView points);
+StartVectors natural_exponent_xtra(PointsView points);
+StartVectors base10_exponent_xtra(PointsView points);
+StartVectors natural_log_xtra(PointsView points);
+StartVectors base10_log_xtra(PointsView points);
+StartVectors sine_cosine_xtra(PointsView points);
+StartVectors normalized_gaussian_xtra(PointsView points);
+StartVectors gaussian_xtra(PointsView points);
+StartVectors damped_harmonic_xtra(PointsView points);
+
+}  // namespace qoranalysis

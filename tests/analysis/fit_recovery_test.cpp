@@ -1,0 +1,280 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <cstdio>
+#include <functional>
+#include <numbers>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "analysis/qoranalysis.h"
+
+// How often the fits find the coefficients that noisy data were made from, over many random sets
+// of them, most of them away from x = 0.
+namespace {
+
+constexpr double kPi = std::numbers::pi;
+using Coefficients = std::vector<double>;
+
+struct Random {
+  std::mt19937_64 engine;
+  double between(double low, double high) {
+    return std::uniform_real_distribution<double>(low, high)(engine);
+  }
+  double normal() { return std::normal_distribution<double>()(engine); }
+  double sign() { return between(-1, 1) < 0 ? -1 : 1; }
+};
+
+struct Case {
+  const char* name;
+  QORAnalysis_FitType type;
+  // Draws the coefficients and the range of x.
+  std::function<Coefficients(Random&, double& from, double& to)> draw;
+  std::function<double(const Coefficients&, double x)> value;
+  double given = 0;                // the exponent or the degree
+  std::vector<bool> compare = {};  // empty for all
+  size_t phase = 99;               // the coefficient that is an angle
+};
+
+const std::vector<Case>& cases() {
+  static const std::vector<Case> all{
+      {"Proportional", QORANALYSIS_FIT_PROPORTIONAL,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-50, 50), to = from + r.between(1, 50);
+         return Coefficients{r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_proportional_eval(x, c[0]); }},
+      {"Linear", QORANALYSIS_FIT_LINEAR,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-1000, 1000), to = from + r.between(1, 50);
+         return Coefficients{r.between(-100, 100), r.between(-1000, 1000)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_linear_eval(x, c[0], c[1]); }},
+      {"Quadratic", QORANALYSIS_FIT_QUADRATIC,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-100, 100), to = from + r.between(5, 50);
+         return Coefficients{r.between(-10, 10), r.between(-100, 100), r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_quadratic_eval(x, c[0], c[1], c[2]);
+       }},
+      {"Polynomial", QORANALYSIS_FIT_POLYNOMIAL,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-20, 20), to = from + r.between(5, 20);
+         return Coefficients{r.between(-10, 10), r.between(-10, 10), r.between(-10, 10),
+                             r.between(-10, 10)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_polynomial_eval(c.data(), 3, x); },
+       3},
+      {"Power", QORANALYSIS_FIT_POWER,
+       [](Random& r, double& from, double& to) {
+         from = r.between(0.1, 20), to = from + r.between(5, 50);
+         return Coefficients{r.sign() * r.between(0.1, 100), r.between(-3, 4)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_power_eval(x, c[0], c[1]); }},
+      {"Var power", QORANALYSIS_FIT_VARIABLE_POWER,
+       [](Random& r, double& from, double& to) {
+         from = r.between(0.1, 20), to = from + r.between(5, 50);
+         return Coefficients{r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_power_eval(x, c[0], 1.7); }, 1.7},
+      {"Inverse", QORANALYSIS_FIT_INVERSE,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-60, 60), to = from + r.between(5, 50);
+         return Coefficients{r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_inverse_eval(x, c[0]); }},
+      {"Inverse sqr", QORANALYSIS_FIT_INVERSE_SQUARED,
+       [](Random& r, double& from, double& to) {
+         from = r.between(-60, 60), to = from + r.between(5, 50);
+         return Coefficients{r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_inverse_squared_eval(x, c[0]); }},
+      {"N'th inverse", QORANALYSIS_FIT_NTH_INVERSE,
+       [](Random& r, double& from, double& to) {
+         from = r.between(0.1, 20), to = from + r.between(5, 50);
+         return Coefficients{r.between(-100, 100), r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_nth_inverse_eval(x, c[0], c[1], 1.5);
+       },
+       1.5},
+      {"Nat exp", QORANALYSIS_FIT_NATURAL_EXPONENT,
+       [](Random& r, double& from, double& to) {
+         const double rate = r.sign() * r.between(0.01, 5);
+         from = r.between(0, 5) / std::fabs(rate), to = from + r.between(1.5, 6) / std::fabs(rate);
+         return Coefficients{r.between(-100, 100), r.between(-100, 100), rate};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_natural_exponent_eval(x, c[0], c[1], c[2]);
+       }},
+      {"Nat log", QORANALYSIS_FIT_NATURAL_LOG,
+       [](Random& r, double& from, double& to) {
+         const double sign = r.sign();
+         from = r.between(0.1, 20), to = from + r.between(5, 50);
+         if (sign < 0) from = -from, to = -to;
+         return Coefficients{r.sign() * r.between(1, 100), sign * r.between(0.01, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_natural_log_eval(x, c[0], c[1]); }},
+      {"Base10 exp", QORANALYSIS_FIT_BASE10_EXPONENT,
+       [](Random& r, double& from, double& to) {
+         const double rate = r.sign() * r.between(0.01, 2);
+         from = r.between(0, 2) / std::fabs(rate), to = from + r.between(0.7, 3) / std::fabs(rate);
+         return Coefficients{r.between(-100, 100), rate, r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_base10_exponent_eval(x, c[0], c[1], c[2]);
+       }},
+      {"Base10 log", QORANALYSIS_FIT_BASE10_LOG,
+       [](Random& r, double& from, double& to) {
+         from = r.between(0.1, 20), to = from + r.between(5, 50);
+         return Coefficients{r.sign() * r.between(1, 100), r.between(0.01, 100)};
+       },
+       [](const Coefficients& c, double x) { return QORAnalysis_base10_log_eval(x, c[0], c[1]); }},
+      {"Sine",
+       QORANALYSIS_FIT_SINE,
+       [](Random& r, double& from, double& to) {
+         const double frequency = r.between(0.1, 50);
+         from = r.between(-100, 100), to = from + 2 * kPi / frequency * r.between(1.2, 12);
+         return Coefficients{r.between(0.1, 100), frequency, r.between(0, 2 * kPi),
+                             r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_sine_eval(1, x, c[0], c[1], c[2], c[3]);
+       },
+       0,
+       {},
+       2},
+      {"Cosine sqr",
+       QORANALYSIS_FIT_COSINE_SQUARED,
+       [](Random& r, double& from, double& to) {
+         const double frequency = r.between(0.1, 50);
+         from = r.between(-100, 100), to = from + kPi / frequency * r.between(1.2, 12);
+         return Coefficients{r.between(0.1, 100), frequency, r.between(-kPi, 0),
+                             r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_cosine_squared_eval(1, x, c[0], c[1], c[2], c[3]);
+       },
+       0,
+       {false, true, true, false},
+       2},
+      {"Normal gaussian", QORANALYSIS_FIT_NORMALIZED_GAUSSIAN,
+       [](Random& r, double& from, double& to) {
+         const double width = r.between(0.05, 20);
+         from = r.between(-100, 100), to = from + width * r.between(5, 25);
+         return Coefficients{width, r.between(from + 2 * width, to - 2 * width)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_normalized_gaussian_eval(x, c[0], c[1]);
+       }},
+      {"Gaussian", QORANALYSIS_FIT_GAUSSIAN,
+       [](Random& r, double& from, double& to) {
+         const double width = r.between(0.05, 20);
+         from = r.between(-100, 100), to = from + width * r.between(5, 25);
+         return Coefficients{r.sign() * r.between(0.1, 500),
+                             r.between(from + 2 * width, to - 2 * width), width,
+                             r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_gaussian_eval(x, c[0], c[1], c[2], c[3]);
+       }},
+      {"Cosine",
+       QORANALYSIS_FIT_COSINE,
+       [](Random& r, double& from, double& to) {
+         const double frequency = r.between(0.1, 50);
+         from = r.between(-100, 100), to = from + 2 * kPi / frequency * r.between(1.2, 12);
+         return Coefficients{r.between(0.1, 100), frequency, r.between(0, 2 * kPi),
+                             r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_cosine_eval(1, x, c[0], c[1], c[2], c[3]);
+       },
+       0,
+       {},
+       2},
+      {"Inv. Exponent",
+       QORANALYSIS_FIT_INVERSE_EXPONENT,
+       [](Random& r, double& from, double& to) {
+         const double rate = r.between(0.01, 5);
+         from = r.between(0, 5) / rate, to = from + r.between(1.5, 6) / rate;
+         return Coefficients{r.between(-100, 100), r.between(-100, 100), rate};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_inverse_exponent_eval(x, c[0], c[1], c[2]);
+       },
+       0,
+       {true, false, true}},
+      {"Damped harmonic",
+       QORANALYSIS_FIT_DAMPED_HARMONIC,
+       [](Random& r, double& from, double& to) {
+         const double frequency = r.between(0.1, 50), periods = r.between(2, 12);
+         const double length = 2 * kPi / frequency * periods;
+         from = r.between(0, 2) * length, to = from + length;
+         return Coefficients{r.between(0.1, 100), r.between(0.2, 3) / length, frequency,
+                             r.between(0, 2 * kPi), r.between(-100, 100)};
+       },
+       [](const Coefficients& c, double x) {
+         return QORAnalysis_damped_harmonic_eval(1, x, c[0], c[1], c[2], c[3], c[4]);
+       },
+       0,
+       {},
+       3},
+  };
+  return all;
+}
+
+bool matches(const Case& model, const Coefficients& truth, const QORAnalysis_FitResult& fit) {
+  for (size_t i = 0; i < truth.size(); ++i) {
+    if (!model.compare.empty() && !model.compare[i]) continue;
+    double distance = fit.coefficients[i] - truth[i];
+    if (i == model.phase) distance = std::remainder(distance, kPi * (model.type == 15 ? 1 : 2));
+    if (model.type == QORANALYSIS_FIT_GAUSSIAN && i == 2)
+      distance = std::fabs(fit.coefficients[i]) - truth[i];
+    if (!(std::fabs(distance) <= 3 * fit.uncertainties[i])) return false;
+  }
+  return true;
+}
+
+TEST(FitRecovery, EveryModelFindsTheTruthAwayFromTheOrigin) {
+  constexpr int kRounds = 200;
+  constexpr unsigned kSeed = 20;
+  constexpr size_t kPoints = 150;
+  std::printf("seed %u; share of %d fits within 3 uncertainties of the truth:\n", kSeed, kRounds);
+  for (const Case& model : cases()) {
+    Random random{std::mt19937_64(kSeed)};
+    int found = 0;
+    for (int round = 0; round < kRounds; ++round) {
+      double from = 0, to = 1;
+      const Coefficients truth = model.draw(random, from, to);
+      std::vector<double> x, y;
+      double low = INFINITY, high = -INFINITY;
+      for (size_t i = 0; i < kPoints; ++i) {
+        x.push_back(from + (to - from) * static_cast<double>(i) / (kPoints - 1));
+        y.push_back(model.value(truth, x.back()));
+        low = std::min(low, y.back());
+        high = std::max(high, y.back());
+      }
+      for (double& value : y) value += 0.01 * (high - low) * random.normal();
+      QORAnalysis_FitInput input =
+          QORAnalysis_initFitInput(model.type, x.data(), y.data(), x.size());
+      input.exponent = model.given;
+      input.degree = static_cast<int>(model.given);
+      const QORAnalysis_FitResult fit = QORAnalysis_fit(&input, false);
+      const bool good = fit.status == 0 && matches(model, truth, fit);
+      found += good;
+      if (!good && getenv("SHOW")) {
+        printf("%s [%g..%g] status %d rmse/range %g:", model.name, from, to, fit.status,
+               fit.rmse / (high - low));
+        for (size_t i = 0; i < truth.size(); ++i)
+          printf(" %.6g ~ %.6g+-%.2g;", truth[i], fit.coefficients[i], fit.uncertainties[i]);
+        puts("");
+      }
+    }
+    std::printf("  %-16s %5.1f %%\n", model.name, 100.0 * found / kRounds);
+    EXPECT_GE(found, 0.95 * kRounds) << model.name;
+  }
+}
+
+}  // namespace
