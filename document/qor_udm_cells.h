@@ -6,12 +6,17 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <vector>
 
 #include "document/qor_udm_data.h"
 
 struct QorUdmNode;
 
 namespace udm {
+
+// The ids of a data set's columns in the order in which it shows them: what counting up with
+// qor_udm_datacolumn_get_nth gives, at once.
+std::vector<uint32_t> ColumnIds(QorUdmDocumentId document, uint32_t dataset);
 
 // Keeps one column of a document at hand: it is looked up once, and each call then takes one lock
 // for the whole run and sends at most one signal.

@@ -19,21 +19,6 @@ constexpr char kWholeColumnEmpty[] = "Z2 1:";
 // The longest line: a struck mark, 17 digits with sign, point and exponent, and the line feed.
 constexpr size_t kLongestNumberLine = 40;
 
-// Writes "%.17g" and returns its end. Whole numbers are common and much quicker as integers, which
-// read the same below 1e17.
-char* PutNumber(char* out, double value) {
-  if (std::isnan(value)) {
-    std::memcpy(out, "nan", 3);
-    return out + 3;
-  }
-  if (std::fabs(value) < 1e15) {
-    const auto whole = static_cast<int64_t>(value);
-    if (static_cast<double>(whole) == value && (whole != 0 || !std::signbit(value)))
-      return std::to_chars(out, out + kLongestNumberLine, whole).ptr;
-  }
-  return std::to_chars(out, out + kLongestNumberLine, value, std::chars_format::general, 17).ptr;
-}
-
 char* PutMark(char* out, const char (&mark)[6]) {
   std::memcpy(out, mark, 5);
   return out + 5;
@@ -42,21 +27,22 @@ char* PutMark(char* out, const char (&mark)[6]) {
 char* PutCell(char* out, double value, uint8_t flags) {
   if (flags & kQorUdmCellStruck) out = PutMark(out, "Z3 1:");
   if (flags & kQorUdmCellEmpty) return flags & kQorUdmCellStruck ? out : PutMark(out, "Z1 1:");
-  return PutNumber(out, value);
+  return put_number(out, value);
 }
 
 struct Cell {
   double value = kNaN;
   uint8_t flags = 0;
   bool whole_column_empty = false;
+  bool is_read = false;
 };
 
 // "Z<state> <type>:<number>", where state 3 is a struck cell and state 2 an empty one; without a
 // number, state 1 is an empty cell and state 2 a column without any value.
 Cell ParseMarkedCell(std::string_view line) {
-  if (line == "Z1 1:") return {kNaN, kQorUdmCellEmpty, false};
-  if (line == "Z3 1:") return {kNaN, kQorUdmCellEmpty | kQorUdmCellStruck, false};
-  if (line == kWholeColumnEmpty) return {kNaN, 0, true};
+  if (line == "Z1 1:") return {kNaN, kQorUdmCellEmpty, false, true};
+  if (line == "Z3 1:") return {kNaN, kQorUdmCellEmpty | kQorUdmCellStruck, false, true};
+  if (line == kWholeColumnEmpty) return {kNaN, 0, true, true};
 
   int state = 0, type = 0;
   const char* end = line.data() + line.size();
@@ -68,7 +54,7 @@ Cell ParseMarkedCell(std::string_view line) {
   const std::string_view number(after_type + 1, static_cast<size_t>(end - after_type - 1));
   const double value = qor::ParseDouble(number, &used);
   if (used == 0) return {};
-  Cell cell{value, 0, false};
+  Cell cell{value, 0, false, true};
   if (state == 3) cell.flags = kQorUdmCellStruck;
   if (state == 2) cell.flags = kQorUdmCellEmpty;
   return cell;
@@ -79,7 +65,7 @@ Cell ParseOddCell(std::string_view line) {
   if (!line.empty() && line[0] == 'Z') return ParseMarkedCell(line);
   size_t used = 0;
   const double value = qor::ParseDouble(line, &used);
-  return {used ? value : kNaN, 0, false};
+  return {used ? value : kNaN, 0, false, used > 0};
 }
 
 template <class T, class D>
@@ -92,6 +78,20 @@ bool Resize(std::unique_ptr<T[], D>& array, size_t n) {
 }
 
 }  // namespace
+
+char* put_number(char* out, double value) {
+  if (std::isnan(value)) {
+    std::memcpy(out, "nan", 3);
+    return out + 3;
+  }
+  // Whole numbers are common, look the same as integers, and are much quicker then.
+  if (std::fabs(value) < 1e15) {
+    const auto whole = static_cast<int64_t>(value);
+    if (static_cast<double>(whole) == value && (whole != 0 || !std::signbit(value)))
+      return std::to_chars(out, out + kLongestNumberLine, whole).ptr;
+  }
+  return std::to_chars(out, out + kLongestNumberLine, value, std::chars_format::general, 17).ptr;
+}
 
 bool Cells::Reserve(uint64_t rows) {
   if (rows <= mCapacity) return true;
@@ -233,7 +233,7 @@ std::string Cells::FormatRow(uint32_t row) const {
   return FormatCell(mValues[row], mFlags[row]);
 }
 
-bool Cells::Parse(std::string_view text, bool is_text) {
+bool Cells::Parse(std::string_view text, bool is_text, Unread* unread) {
   *this = Cells();
   mText = is_text;
   const size_t end = text.rfind('\n');
@@ -241,7 +241,7 @@ bool Cells::Parse(std::string_view text, bool is_text) {
   const std::string_view lines = text.substr(1, end);
   if (is_text)
     ParseLines(lines);
-  else if (!ParseNumbers(lines))
+  else if (!ParseNumbers(lines, unread))
     return false;
   Written();
   return true;
@@ -257,7 +257,7 @@ void Cells::ParseLines(std::string_view lines) {
   mWholeColumnEmpty = mLines.size() == 1 && mLines[0] == kWholeColumnEmpty;
 }
 
-bool Cells::ParseNumbers(std::string_view lines) {
+bool Cells::ParseNumbers(std::string_view lines, Unread* unread) {
   // A guess that fits measured values; whole numbers take less text and make the store grow.
   if (!Reserve(std::max<size_t>(kFirstCapacity, lines.size() / 18))) return false;
   const char* line = lines.data();
@@ -269,7 +269,12 @@ bool Cells::ParseNumbers(std::string_view lines) {
     uint8_t flags = 0;
     if (error != std::errc() || *feed != '\n') {
       feed = static_cast<const char*>(std::memchr(line, '\n', static_cast<size_t>(end - line)));
-      const Cell cell = ParseOddCell({line, static_cast<size_t>(feed - line)});
+      const std::string_view odd(line, static_cast<size_t>(feed - line));
+      const Cell cell = ParseOddCell(odd);
+      if (!cell.is_read && unread && unread->count++ == 0) {
+        unread->first_row = mCount;
+        unread->first_line = odd;
+      }
       value = cell.value;
       flags = cell.flags;
       whole_column_empty |= cell.whole_column_empty;

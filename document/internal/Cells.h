@@ -31,6 +31,13 @@ class Cells {
   // it.
   bool IsWholeColumnEmpty() const { return mWholeColumnEmpty; }
 
+  // Whether a row has no value: of a text column, a row that was never written or that is marked.
+  bool IsEmpty(uint32_t row) const {
+    if (!mText) return (mFlags[row] & 1) != 0;
+    const std::string& line = mLines[row];
+    return line.empty() || line == "Z1 1:" || line == "Z3 1:";
+  }
+
   // The first row that differs from what was last written or parsed.
   uint32_t FirstChanged() const { return mFirstChanged; }
 
@@ -59,6 +66,14 @@ class Cells {
   }
 
   bool Insert(uint32_t row, double value, uint8_t flags);
+
+  // Overwrites a row that exists, as Write does.
+  void Set(uint32_t row, double value) {
+    if (mWholeColumnEmpty) EndWholeColumnEmpty();
+    mValues[row] = value;
+    mFlags[row] = static_cast<uint8_t>((mFlags[row] & kStruck) | EmptyIfNaN(value));
+    Changed(row);
+  }
 
   // Adds empty cells until there are `rows` rows.
   bool FillTo(uint64_t rows);
@@ -97,7 +112,13 @@ class Cells {
 
   // Replaces everything by what the text of a "ColumnCells" element holds: a line feed, then a
   // line for each row. What doesn't end with a line feed is not read. False when memory ran out.
-  bool Parse(std::string_view text, bool is_text);
+  // A line that is no number makes a row without a value; `unread` (may be null) tells of them.
+  struct Unread {
+    uint32_t count = 0;
+    uint32_t first_row = 0;
+    std::string_view first_line;
+  };
+  bool Parse(std::string_view text, bool is_text, Unread* unread = nullptr);
 
   void Written() { mFirstChanged = kNothingChanged; }
 
@@ -106,10 +127,12 @@ class Cells {
     void operator()(void* memory) const { std::free(memory); }
   };
 
+  static constexpr uint8_t kStruck = 2;
+
   bool Grow(uint64_t rows);
   void EndWholeColumnEmpty();
   void ParseLines(std::string_view lines);
-  bool ParseNumbers(std::string_view lines);
+  bool ParseNumbers(std::string_view lines, Unread* unread);
 
   bool mText = false;
   bool mWholeColumnEmpty = false;
@@ -121,6 +144,9 @@ class Cells {
   std::unique_ptr<uint8_t[], Free> mFlags;
   std::vector<std::string> mLines;
 };
+
+// Writes the number as "%.17g" does, NaN as "nan", and returns its end; 32 characters are enough.
+char* put_number(char* out, double value);
 
 // The lines of single cells, without their line feeds.
 std::string FormatCell(double value, uint8_t flags);
