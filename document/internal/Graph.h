@@ -22,6 +22,10 @@ struct Graph final : QorUdmNode {
   const std::shared_ptr<const Plots>& plots() const { return mPlots; }
   void set_plots(Plots plots);
 
+  // The plots for a caller outside the library: they stay readable until the document is freed.
+  // Also under a shared lock.
+  const Plots& ShowPlots(QorUdmDocument& document);
+
   // Whether a plot names the column as its base or its trace.
   bool HasColumn(uint32_t column_id) const;
 
@@ -33,8 +37,12 @@ struct Graph final : QorUdmNode {
 
  private:
   std::shared_ptr<const Plots> mPlots;
-  bool mPlotsChanged = false;
+  bool mPlotsChanged = false;  // the element's trace pairs are out of date
+  std::atomic<bool> mPlotsShown{false};
 };
+
+// Logs a graph that isn't there.
+Graph* find_graph(QorUdmDocument& document, uint32_t graph_id) REQUIRES_SHARED(document.lock);
 
 // Add a graph or a meter with an id that the caller has drawn or reserved. False when the document
 // has an object with that id.
@@ -51,7 +59,7 @@ bool qor_udm_page_graph_check_trace(const QorUdmDocument& document, uint32_t bas
 // False when the graph plots that trace on that axis already.
 bool qor_udm_page_graph_add_trace(Graph& graph, const _QorUdmPlotInfo& plot);
 
-// Forgets the graph's first plot of that trace on that axis; false when there is none.
-bool qor_udm_page_graph_remove_trace(Graph& graph, uint32_t trace_column_id, bool right_axis);
+// Forgets one of the graph's plots and raises the graph's age.
+void qor_udm_page_graph_remove_trace(Change& change, Graph& graph, const _QorUdmPlotInfo& plot);
 
 }  // namespace udm

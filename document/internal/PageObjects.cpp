@@ -76,20 +76,23 @@ bool get_tag_pair(const xmlNode* parent, Tag tag, double* x, double* y) {
   return true;
 }
 
-void replace_child(QorUdmDocument& document, xmlNodePtr element, xmlNodePtr child) {
-  Tag tag = qor_udm_tag_to_type(reinterpret_cast<const char*>(child->name));
+void replace_child(Change& change, xmlNodePtr element, xmlNodePtr child) NO_THREAD_SAFETY_ANALYSIS {
+  const Tag tag = qor_udm_tag_to_type(reinterpret_cast<const char*>(child->name));
   xmlNodePtr old = find_child(element, tag);
   if (old == nullptr) {
     xmlAddChild(element, child);
     return;
   }
   xmlAddNextSibling(old, child);
-  release_element(document, old);
+  release_element(change.document(), old);
 }
 
 void add_coef_list(xmlNodePtr element, uint32_t count, const double* coefficients,
                    const double* uncertainties) {
-  if (count != 0) set_coeffs(element, count, coefficients, uncertainties);
+  if (count == 0) return;
+  add_node(element, Tag::FunctionCoefficientArray, coefficient_text(count, coefficients));
+  add_node(element, Tag::FunctionCoefficientUncertaintyArray,
+           coefficient_text(count, uncertainties));
 }
 
 bool set_coeffs(xmlNodePtr element, uint32_t count, const double* coefficients,

@@ -75,8 +75,7 @@ std::string pair_text(double x, double y);
 bool get_tag_pair(const xmlNode* parent, Tag tag, double* x, double* y);
 
 // Replaces the element's child of the same name; without one the new child becomes the last.
-void replace_child(QorUdmDocument& document, xmlNodePtr element, xmlNodePtr child)
-    REQUIRES(document.lock);
+void replace_child(Change& change, xmlNodePtr element, xmlNodePtr child);
 
 // The coefficients of a fit with their uncertainties: two children, each a count and as many
 // numbers. Adding none writes nothing; setting none is refused with false. Missing uncertainties
