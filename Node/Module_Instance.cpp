@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <utility>
 
+#include "Node/QORAnalysis.h"
 #include "src/collection/DeviceManager.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/host/Logger.h"
@@ -70,6 +71,7 @@ Module_Instance::Module_Instance()
       mChannel(std::make_shared<RPCMessageChannel>(
           GetOutlet(),
           [](uint32_t id) { return qor::ExperimentFactory::Instance()->GetExperiment(id); })),
+      mQORAnalysis(std::make_shared<QORAnalysis>()),
       mDataCollection("Module_Instance: message-loop datacollection"),
       mAnalysis("Module_Instance: message-loop qoranalysis") {
   try {
@@ -81,6 +83,7 @@ Module_Instance::Module_Instance()
     mAnalysis.Start();
 
     RPCMessageServer& server = mChannel->GetServer();
+    InitAnalysisMethods(server);
     InitBuiltInMethods(server);
   } catch (...) {
     Stop();

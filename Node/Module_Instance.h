@@ -11,6 +11,8 @@
 #include "src/host/MessageLoop.h"
 #include "src/host/RPCMessageChannel.h"
 
+class QORAnalysis;
+
 // How a work function's result reads: a dictionary with "___error" is a failure.
 struct MIError {
   explicit MIError(const pp::Var& result);
@@ -88,6 +90,7 @@ class Module_Instance : public pp::Instance {
   // needs it holds a share.
   const std::shared_ptr<std::atomic<bool>> mInitialized;
   const std::shared_ptr<RPCMessageChannel> mChannel;
+  const std::shared_ptr<QORAnalysis> mQORAnalysis;  // used on the analysis loop only
 
   pp::LoopThread mDataCollection;
   pp::LoopThread mAnalysis;
