@@ -6,6 +6,7 @@
 #include <map>
 #include <memory>
 #include <random>
+#include <set>
 #include <span>
 #include <stack>
 #include <string>
@@ -175,6 +176,8 @@ class _Solution {
   // The symbol that the solution stands for: an operator for the result of one. All symbols for a
   // failed solution.
   const Expression& GetExpression() const { return mExpression; }
+  // The whole expression that was evaluated to this, for texts that must tell arguments apart.
+  const Expression& GetSource() const { return mSource; }
   // NaN unless it is a constant.
   double GetValue() const { return mValue; }
   // Null unless it has failed.
@@ -190,11 +193,14 @@ class _Solution {
   double ComputeOneValue(size_t row, Context& context) const;
 
  private:
+  friend std::shared_ptr<_Solution> Evaluate(const Expression&, Error::Positions);
+
   std::shared_ptr<ColumnValues> ComputeInRuns(CalcCellChanges& changes, Context& context) const;
 
   Kind mKind;
   Extent mExtent;
   Expression mExpression;
+  Expression mSource;
   double mValue;
   ComputeFunction mCompute;
   std::shared_ptr<const Error> mError;
@@ -230,6 +236,16 @@ class Context {
   // that functions with neighbours find enough values. Called once, before a computation.
   void AdjustChangesForNans(CalcCellChanges& changes) const;
 
+  // Writes a line about a bad argument, once for each text and computation however many rows have
+  // it.
+  void LogError(const char* text);
+
+  // True for the first who asks: the function or operator that is the whole formula.
+  bool TakeOutermost() { return std::exchange(mOutermost, false); }
+
+  // The longest result so far of a function that decides itself how many rows it has.
+  size_t GetOwnRowCount() const { return mOwnRowCount; }
+
   // Draws from the generator that all random functions share. Any thread.
   static double DrawReal();                          // in [0, 1)
   static int32_t DrawInt(int32_t min, int32_t max);  // both included; needs min <= max
@@ -241,7 +257,8 @@ class Context {
 
   RowCache& CacheFor(const std::shared_ptr<_Solution>& solution);
   void ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out);
-  bool HasNan(size_t row) const;
+  // For each of the rows whether a bound column is empty there.
+  std::vector<bool> FindEmptyRows(size_t first, size_t count) const;
 
   static Mutex sRandomMutex;
   static std::mt19937 _rgen GUARDED_BY(sRandomMutex);
@@ -255,9 +272,9 @@ class Context {
   std::shared_ptr<ColumnValues> mTarget;
   unsigned mExperimentId;
 
-  // True until the first function or operator of the formula has begun: that one is the whole
-  // formula.
   bool mOutermost = true;
+  size_t mOwnRowCount = 0;
+  std::set<std::string> mLoggedErrors;
   std::map<unsigned, std::unique_ptr<RowCache>> mColumnCaches;
   std::unordered_map<const _Solution*, std::unique_ptr<RowCache>> mArgumentCaches;
   // Results of calls that are the same for every row or come only for all rows at once.

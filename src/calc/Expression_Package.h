@@ -84,6 +84,8 @@ class ExpressionPackage {
   RowReach GetRowReach() const;
 
  private:
+  void CollectNames();
+  void CollectFlags();
   size_t GetRowCount() const;
 
   qor::Expression mExpression;

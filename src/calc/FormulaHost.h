@@ -33,8 +33,8 @@ class FormulaHost {
   static std::shared_ptr<const FormulaHost> For(unsigned experimentId);
 
   // Says how hosts are found, once, before formulas are computed. The function may be called from
-  // any thread and throws as For does. An empty one puts the default back.
-  using Finder = std::function<std::shared_ptr<const FormulaHost>(unsigned experimentId)>;
+  // any thread and throws as For does. Null makes every search fail.
+  using Finder = std::shared_ptr<const FormulaHost> (*)(unsigned experimentId);
   static void SetFinder(Finder finder);
 };
 

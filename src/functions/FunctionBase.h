@@ -2,8 +2,8 @@
 
 #include <cstdint>
 #include <exception>
-#include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -49,21 +49,18 @@ enum FunctionFlags : unsigned {
   kMultiDataset = 16,    // reads other data sets
   kDatasetIds = 32,      // its values are ids of data sets
   kNeighbours = 64,      // looks for valid neighbours: changes are widened around empty cells
-  kOwnResults = 128,     // goes on from what it gave for earlier rows
+  kOwnResults = 128,     // goes on from its results for earlier rows, or must see all rows
   kRunning = 256,        // an edited row changes the values of all later rows
   kOwnRows = 512,        // decides itself how many rows its result has
 };
 
-class FunctionBase;
-
-// One row of the table.
+// What the table says of a function.
 struct FunctionInfo {
   std::string identifier;
   std::string category;
   std::vector<ArgumentDescription> arguments;
   unsigned flags;
   int32_t dependentCells;  // see FunctionBase::NumberOfDependentCells
-  std::function<std::unique_ptr<FunctionBase>(const FunctionInfo&)> make;
 };
 
 // A built-in function. One instance serves all formulas and all threads: it keeps nothing.
@@ -74,6 +71,7 @@ class FunctionBase {
   FunctionBase(const FunctionBase&) = delete;
   FunctionBase& operator=(const FunctionBase&) = delete;
 
+  const FunctionInfo& GetInfo() const { return mInfo; }
   const std::string& Identifier() const { return mInfo.identifier; }
   const std::string& Category() const { return mInfo.category; }
   unsigned NumberOfRequiredArguments() const;
@@ -152,5 +150,33 @@ class SeriesFunction : public FunctionBase {
 
 // The argument's value in row 0; NaN when it wasn't given.
 double ScalarArgument(const Arguments& arguments, size_t index, Context& context);
+
+// The last row before `row` that holds a value; nothing when there is none, or no column.
+std::optional<size_t> LastValueBefore(const Evaluation::ColumnValues* column, size_t row);
+
+// For running results: calls `value(row)` for every row from 0 to the last changed one, in order,
+// and collects what it returns for the changed rows.
+template <class Value>
+std::vector<double> RunningValues(const CalcCellChanges& changes, Value value) {
+  std::vector<double> result;
+  result.reserve(changes.GetRowCount());
+  unsigned long row = 0;
+  for (const auto& [first, last] : changes.GetBlocks()) {
+    while (row < first) value(row++);
+    while (row <= last) result.push_back(value(row++));
+  }
+  return result;
+}
+
+// Collects `value(row)` for every changed row.
+template <class Value>
+std::vector<double> ChangedValues(const CalcCellChanges& changes, Value value) {
+  std::vector<double> result;
+  result.reserve(changes.GetRowCount());
+  for (const auto& [first, last] : changes.GetBlocks()) {
+    for (unsigned long row = first; row <= last; ++row) result.push_back(value(row));
+  }
+  return result;
+}
 
 }  // namespace qor::Functions

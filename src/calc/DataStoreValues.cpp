@@ -1,0 +1,39 @@
+#include <algorithm>
+#include <limits>
+
+#include "src/calc/Expression_Evaluation.h"
+#include "src/dataworld/DataStore.h"
+
+namespace qor::Evaluation {
+
+constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
+
+DataStoreValues::DataStoreValues(std::shared_ptr<DataStore> store) : mStore(std::move(store)) {}
+
+size_t DataStoreValues::size() const {
+  return mStore->GetCount();
+}
+
+void DataStoreValues::push(double value) {
+  mStore->AddValue(value);
+}
+
+void DataStoreValues::clear() {
+  mStore->Clear();
+}
+
+double DataStoreValues::operator[](size_t index) const {
+  double value = kNan;
+  Read(index, {&value, 1});
+  return value;
+}
+
+void DataStoreValues::Read(size_t first, std::span<double> out) const {
+  if (first <= std::numeric_limits<uint32_t>::max()) {
+    mStore->ReadValues(static_cast<uint32_t>(first), out, true);
+  } else {
+    std::ranges::fill(out, kNan);
+  }
+}
+
+}  // namespace qor::Evaluation

@@ -1,0 +1,691 @@
+#include "src/calc/Expression_Evaluation.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <optional>
+
+#include "src/calc/Operators.h"
+#include "src/calc/RowCache.h"
+#include "src/functions/Database.h"
+#include "src/host/Logger.h"
+
+namespace qor::Evaluation {
+namespace {
+
+constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
+
+// Formulas that hang on single rows are computed in runs of this many, so that everything in
+// between stays in the processor's cache.
+constexpr unsigned long kRunLength = 4096;
+
+using Extent = _Solution::Extent;
+using Solution = std::shared_ptr<_Solution>;
+
+// The values as an array of one's own with one entry for each changed row.
+std::vector<double> TakeValues(std::shared_ptr<ColumnValues> values, size_t count) {
+  if (values->is_shallow()) return std::vector<double>(count, (*values)[0]);
+  std::vector<double> result;
+  auto* vector = dynamic_cast<ColumnValuesVector*>(values.get());
+  if (vector && values.use_count() == 1) {
+    result = std::move(vector->Values());
+    result.resize(count, kNan);
+  } else {
+    result.resize(count);
+    values->Read(0, result);
+  }
+  return result;
+}
+
+}  // namespace
+
+// ---- Value sequences ----
+
+void ColumnValues::Read(size_t first, std::span<double> out) const {
+  const std::span<const double> all = Array();
+  if (!all.empty()) {
+    const size_t start = std::min(first, all.size());
+    const size_t count = std::min(out.size(), all.size() - start);
+    std::copy_n(all.begin() + start, count, out.begin());
+    std::fill(out.begin() + count, out.end(), kNan);
+    return;
+  }
+  for (size_t i = 0; i < out.size(); ++i) out[i] = (*this)[first + i];
+}
+
+double ColumnValuesVector::operator[](size_t index) const {
+  return index < mValues.size() ? mValues[index] : kNan;
+}
+
+void ShallowValue::Read(size_t, std::span<double> out) const {
+  std::fill(out.begin(), out.end(), mValue);
+}
+
+SolutionValues::SolutionValues(std::shared_ptr<_Solution> solution, Context& context)
+    : mSolution(std::move(solution)),
+      mContext(context),
+      mSize(context.GetRowCount()),
+      mCache(context.CacheFor(mSolution)),
+      mReady(mCache.GetReady()) {}
+
+double SolutionValues::ReadOne(size_t row) const {
+  // Past the rows that all columns have, one of them may still hold values; and a formula without
+  // columns has any row.
+  if (row >= mSize) return mSolution->ComputeOneValue(row, mContext);
+  const double value = mCache.Rows(row, 1)[0];
+  mReady = mCache.GetReady();
+  return value;
+}
+
+void SolutionValues::Read(size_t first, std::span<double> out) const {
+  const std::span<const double> rows = Rows(first, out.size());
+  std::copy(rows.begin(), rows.end(), out.begin());
+  std::fill(out.begin() + rows.size(), out.end(), kNan);
+}
+
+std::span<const double> SolutionValues::Rows(size_t first, size_t count) const {
+  return mCache.Rows(first, count);
+}
+
+// ---- Solutions ----
+
+_Solution::_Solution(double constant, std::shared_ptr<_Symbol> symbol)
+    : mKind(Kind::kConstant),
+      mExtent(Extent::kScalar),
+      mExpression(std::move(symbol)),
+      mValue(constant) {}
+
+_Solution::_Solution(ComputeFunction compute, Expression expression, Extent extent)
+    : mKind(Kind::kComputed),
+      mExtent(extent),
+      mExpression(std::move(expression)),
+      mValue(kNan),
+      mCompute(std::move(compute)) {}
+
+_Solution::_Solution(Error error, Expression expression)
+    : mKind(Kind::kFailed),
+      mExtent(Extent::kScalar),
+      mExpression(std::move(expression)),
+      mValue(kNan),
+      mError(std::make_shared<const Error>(std::move(error))) {}
+
+const unsigned* _Solution::GetColumnGroup() const {
+  const auto& symbols = mExpression.GetSymbols();
+  if (symbols.size() != 1 || symbols[0]->GetType() != SymbolType::kColumn) return nullptr;
+  return &static_cast<const Column&>(*symbols[0]).GetValue();
+}
+
+std::shared_ptr<ColumnValues> _Solution::Compute(CalcCellChanges& changes, Context& context) const {
+  if (mKind == Kind::kConstant) return std::make_shared<ShallowValue>(mValue);
+  if (mKind == Kind::kFailed) return std::make_shared<ColumnValuesVector>();
+  if (mExtent != Extent::kColumn && changes.GetRowCount() > kRunLength)
+    return ComputeInRuns(changes, context);
+  return mCompute(changes, context);
+}
+
+std::shared_ptr<ColumnValues> _Solution::ComputeInRuns(CalcCellChanges& changes,
+                                                       Context& context) const {
+  std::vector<double> result(changes.GetRowCount());
+  std::span<double> rest(result);
+  CalcCellChanges run(changes.GetStore(), changes.GetDataSet());
+  const auto computeRun = [&] {
+    const size_t count = run.GetRowCount();
+    mCompute(run, context)->Read(0, rest.first(count));
+    rest = rest.subspan(count);
+    run.Clear();
+  };
+  for (auto [first, last] : changes.GetBlocks()) {
+    while (first <= last) {
+      const unsigned long end = std::min(last + 1, first + kRunLength - run.GetRowCount());
+      run.AddBlock(first, end - 1);
+      first = end;
+      if (run.GetRowCount() == kRunLength) computeRun();
+    }
+  }
+  if (run.GetRowCount() > 0) computeRun();
+  return std::make_shared<ColumnValuesVector>(std::move(result));
+}
+
+double _Solution::ComputeOneValue(size_t row, Context& context) const {
+  if (mKind != Kind::kComputed) return mValue;
+  CalcCellChanges changes(nullptr, nullptr);
+  changes.AddBlock(row, row);
+  return (*mCompute(changes, context))[0];
+}
+
+// ---- Context ----
+
+Mutex Context::sRandomMutex;
+std::mt19937 Context::_rgen{std::random_device{"/dev/urandom"}()};
+std::uniform_real_distribution<double> Context::_realDist{0.0, 1.0};
+std::uniform_int_distribution<int32_t> Context::_intDist{0, std::numeric_limits<int32_t>::max()};
+
+Context::Context(const Columns& columns, const Names& coefficients, const Names& variables,
+                 size_t rowCount, std::shared_ptr<ColumnValues> target, unsigned experimentId)
+    : mColumns(columns),
+      mCoefficients(coefficients),
+      mVariables(variables),
+      mRowCount(rowCount),
+      mTarget(std::move(target)),
+      mExperimentId(experimentId) {}
+
+Context::~Context() = default;
+
+double Context::GetCoefficient(const std::string& name) const {
+  const auto found = mCoefficients.find(name);
+  return found == mCoefficients.end() ? 0.0 : found->second;
+}
+
+double Context::GetVariable(const std::string& name) const {
+  const auto found = mVariables.find(name);
+  return found == mVariables.end() ? 0.0 : found->second;
+}
+
+void Context::LogError(const char* text) {
+  if (mLoggedErrors.insert(text).second) Logger::Instance().Log("NM", LogLevel::kError, "%s", text);
+}
+
+double Context::DrawReal() {
+  const MutexLock lock(sRandomMutex);
+  return _realDist(_rgen);
+}
+
+int32_t Context::DrawInt(int32_t min, int32_t max) {
+  const MutexLock lock(sRandomMutex);
+  return _intDist(_rgen, std::uniform_int_distribution<int32_t>::param_type(min, max));
+}
+
+std::vector<bool> Context::FindEmptyRows(size_t first, size_t count) const {
+  std::vector<bool> empty(count, false);
+  std::vector<double> values(count);
+  for (const auto& [groupId, column] : mColumns) {
+    if (!column) continue;
+    column->Read(first, values);
+    for (size_t i = 0; i < count; ++i) {
+      if (std::isnan(values[i])) empty[i] = true;
+    }
+  }
+  return empty;
+}
+
+void Context::AdjustChangesForNans(CalcCellChanges& changes) const {
+  if (changes.GetRowCount() == 0) return;
+  const size_t first = changes.GetBlocks().front().first;
+  const size_t last = changes.GetBlocks().back().second;
+
+  size_t empty = 0;
+  for (const auto& [blockFirst, blockLast] : changes.GetBlocks()) {
+    if (blockFirst >= mRowCount) break;
+    const std::vector<bool> rows =
+        FindEmptyRows(blockFirst, std::min(blockLast + 1, mRowCount) - blockFirst);
+    empty += static_cast<size_t>(std::count(rows.begin(), rows.end(), true));
+  }
+  if (empty == 0) return;
+
+  // On each side as many rows with values as there are empty ones, and the empty ones among them.
+  constexpr size_t kStride = 256;
+  size_t newFirst = first - std::min(first, empty);
+  size_t needed = empty;
+  for (size_t end = first; end > 0 && needed > 0;) {
+    const size_t start = end - std::min(end, kStride);
+    const std::vector<bool> rows = FindEmptyRows(start, end - start);
+    for (; end > start && needed > 0; --end) {
+      if (!rows[end - 1 - start]) {
+        --needed;
+      } else if (newFirst > 0) {
+        --newFirst;
+      }
+    }
+  }
+  size_t newLast = last + empty;
+  needed = empty;
+  for (size_t start = last + 1; start < mRowCount && needed > 0;) {
+    const size_t end = std::min(start + kStride, mRowCount);
+    const std::vector<bool> rows = FindEmptyRows(start, end - start);
+    for (size_t row = start; row < end && needed > 0; ++row) {
+      if (rows[row - start]) {
+        ++newLast;
+      } else {
+        --needed;
+      }
+    }
+    start = end;
+  }
+  newLast = std::max(last, std::min(newLast, mRowCount - 1));
+  Logger::Instance().Log("NM", LogLevel::kTrace,
+                         "have %zu NANs in range, expanding changes from %zu, %zu to %zu, %zu",
+                         empty, first, last, newFirst, newLast);
+  changes.AddBlock(newFirst, newLast);
+}
+
+RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
+  if (const unsigned* groupId = solution->GetColumnGroup()) {
+    std::unique_ptr<RowCache>& cache = mColumnCaches[*groupId];
+    if (cache) return *cache;
+    const auto found = mColumns.find(*groupId);
+    const std::shared_ptr<ColumnValues> column = found == mColumns.end() ? nullptr : found->second;
+    if (column && column->Array().size() >= mRowCount) {
+      cache = std::make_unique<RowCache>(column->Array().first(mRowCount));
+    } else {
+      cache = std::make_unique<RowCache>(mRowCount, false,
+                                         [column](size_t first, std::span<double> out) {
+                                           if (column) return column->Read(first, out);
+                                           std::fill(out.begin(), out.end(), kNan);
+                                         });
+    }
+    return *cache;
+  }
+  std::unique_ptr<RowCache>& cache = mArgumentCaches[solution.get()];
+  if (!cache) {
+    cache = std::make_unique<RowCache>(mRowCount, solution->GetExtent() == Extent::kColumn,
+                                       [this, solution](size_t first, std::span<double> out) {
+                                         CalcCellChanges rows(nullptr, nullptr);
+                                         rows.AddBlock(first, first + out.size() - 1);
+                                         solution->Compute(rows, *this)->Read(0, out);
+                                       });
+  }
+  return *cache;
+}
+
+void Context::ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out) {
+  const std::shared_ptr<ColumnValues>& column = mColumns.find(groupId)->second;
+  const auto cache = mColumnCaches.find(groupId);
+  const std::span<const double> ready =
+      cache == mColumnCaches.end() ? column->Array() : cache->second->GetReady();
+  for (const auto& [first, last] : changes.GetBlocks()) {
+    const size_t count = last - first + 1;
+    if (last < ready.size()) {
+      std::copy_n(ready.begin() + first, count, out.begin());
+    } else {
+      column->Read(first, out.first(count));
+    }
+    out = out.subspan(count);
+  }
+}
+
+// ---- What solutions compute ----
+
+class ColumnReader {
+ public:
+  explicit ColumnReader(unsigned groupId) : mGroupId(groupId) {}
+
+  std::shared_ptr<ColumnValues> operator()(CalcCellChanges& changes, Context& context) const {
+    const auto found = context.mColumns.find(mGroupId);
+    if (found == context.mColumns.end() || !found->second) {
+      Logger::Instance().Log("NM", LogLevel::kError,
+                             "Could not find column with groupId \"%u\" in map", mGroupId);
+      return std::make_shared<ColumnValuesVector>();
+    }
+    std::vector<double> values(changes.GetRowCount());
+    context.ReadColumn(mGroupId, changes, values);
+    return std::make_shared<ColumnValuesVector>(std::move(values));
+  }
+
+ private:
+  unsigned mGroupId;
+};
+
+// A function with its arguments.
+class FunctionCaller {
+ public:
+  FunctionCaller(const Functions::FunctionBase& function, Functions::Arguments arguments)
+      : mFunction(function), mArguments(std::move(arguments)) {}
+
+  std::shared_ptr<ColumnValues> Compute(CalcCellChanges& changes, Context& context) const {
+    const bool outermost = context.TakeOutermost();
+    if (mFunction.ZeroCellOnly()) {
+      return Keep(context, [&] {
+        return std::make_shared<ShallowValue>(mFunction.Compute(0, mArguments, context));
+      });
+    }
+    if (outermost) return Values(mFunction.Compute(changes, mArguments, context));
+
+    // The column being computed doesn't hold this function's results, so none are handed on.
+    struct TargetGuard {
+      explicit TargetGuard(Context& context)
+          : context(context), target(std::exchange(context.mTarget, nullptr)) {}
+      ~TargetGuard() { context.mTarget = std::move(target); }
+      Context& context;
+      std::shared_ptr<ColumnValues> target;
+    } guard(context);
+    if (!mFunction.Has(Functions::kOwnResults) && !mFunction.Has(Functions::kOwnRows))
+      return Values(mFunction.Compute(changes, mArguments, context));
+
+    const std::shared_ptr<ColumnValues> all = Keep(context, [&] {
+      CalcCellChanges rows(changes.GetStore(), changes.GetDataSet());
+      if (changes.GetStore()) rows.AddTriggerStore(changes.GetStore());
+      if (context.mRowCount > 0) rows.AddBlock(0, context.mRowCount - 1);
+      return Values(mFunction.Compute(rows, mArguments, context));
+    });
+    if (mFunction.Has(Functions::kOwnRows))
+      context.mOwnRowCount = std::max(context.mOwnRowCount, all->size());
+    std::vector<double> values(changes.GetRowCount());
+    std::span<double> rest(values);
+    for (const auto& [first, last] : changes.GetBlocks()) {
+      all->Read(first, rest.first(last - first + 1));
+      rest = rest.subspan(last - first + 1);
+    }
+    return Values(std::move(values));
+  }
+
+ private:
+  static std::shared_ptr<ColumnValues> Values(std::vector<double> values) {
+    return std::make_shared<ColumnValuesVector>(std::move(values));
+  }
+
+  // The result of `compute`, asked for once in each computation.
+  template <class Function>
+  std::shared_ptr<ColumnValues> Keep(Context& context, Function compute) const {
+    const auto found = context.mKept.find(this);
+    if (found != context.mKept.end()) return found->second;
+    const std::shared_ptr<ColumnValues> values = compute();
+    context.mKept[this] = values;
+    return values;
+  }
+
+  const Functions::FunctionBase& mFunction;
+  Functions::Arguments mArguments;
+};
+
+// A value and what is done to it, step by step: a + b - c is one of these, not a tree, so that a
+// sum of a hundred thousand terms doesn't nest a hundred thousand calls.
+class OperatorChain {
+ public:
+  explicit OperatorChain(Solution first) : mFirst(std::move(first)), mExtent(mFirst->GetExtent()) {}
+
+  void Append(BinaryOperator operation, Solution right) {
+    mExtent = std::max(mExtent, right->GetExtent());
+    mSteps.emplace_back(operation, std::move(right));
+  }
+  Extent GetExtent() const { return mExtent; }
+
+  std::shared_ptr<ColumnValues> Compute(CalcCellChanges& changes, Context& context) const {
+    context.TakeOutermost();
+    const size_t count = changes.GetRowCount();
+    std::vector<double> result = TakeValues(mFirst->Compute(changes, context), count);
+    for (const auto& [operation, right] : mSteps) {
+      if (right->GetKind() == _Solution::Kind::kConstant) {
+        operation(result, Operand(right->GetValue()));
+        continue;
+      }
+      const std::shared_ptr<ColumnValues> values = right->Compute(changes, context);
+      operation(result, values->is_shallow() ? Operand((*values)[0]) : Operand(values->Array()));
+    }
+    return std::make_shared<ColumnValuesVector>(std::move(result));
+  }
+
+ private:
+  Solution mFirst;
+  Extent mExtent;
+  std::vector<std::pair<BinaryOperator, Solution>> mSteps;
+};
+
+namespace {
+
+std::shared_ptr<ColumnValues> ComputeUnary(const _Solution& operand, SymbolType type,
+                                           CalcCellChanges& changes, Context& context) {
+  std::vector<double> values = TakeValues(operand.Compute(changes, context), changes.GetRowCount());
+  if (type == SymbolType::kSubtract) {
+    for (double& value : values) value = -value;
+  } else {
+    for (double& value : values) value = value == 0.0 ? 1.0 : 0.0;
+  }
+  return std::make_shared<ColumnValuesVector>(std::move(values));
+}
+
+// ---- From symbols to solutions ----
+
+BinaryOperator OperatorFor(SymbolType type) {
+  switch (type) {
+    case SymbolType::kAdd:
+      return addOp;
+    case SymbolType::kSubtract:
+      return subtractOp;
+    case SymbolType::kMultiply:
+      return multiplyOp;
+    case SymbolType::kDivide:
+      return divideOp;
+    case SymbolType::kPower:
+      return exponentOp;
+    case SymbolType::kAnd:
+      return boolAndOp;
+    case SymbolType::kOr:
+      return boolOrOp;
+    default:
+      return boolXorOp;
+  }
+}
+
+// Binary operators from the tightest to the loosest. All group from the left, powers too.
+constexpr int kLooseness[] = {2, 2, 1, 1, 0, 3, 5, -1, 4};  // by SymbolType
+constexpr int kLoosest = 5;
+
+// One level of an expression: its symbols, of which fewer and fewer take part as operators absorb
+// their operands. Those that still do are linked to each other.
+class Frame {
+ public:
+  Frame(const Expression& expression, const Error::Positions& positions)
+      : mPositions(positions), mEntries(expression.GetSymbols().size()) {
+    const auto& symbols = expression.GetSymbols();
+    for (size_t i = 0; i < symbols.size(); ++i) mEntries[i] = {symbols[i], i, i + 2, {}, {}};
+  }
+
+  // The value of the whole level. Throws Error.
+  Solution Evaluate() {
+    if (mEntries.empty()) throw Error("Expression contains no symbols.", mPositions);
+    if (mEntries.size() == 1) {
+      EvaluateSymbol(0);
+      return mEntries[0].solution;
+    }
+    PerformUnaryOperations();
+    for (int looseness = 0; looseness <= kLoosest; ++looseness) PerformOperations(looseness);
+    return TheOneValue();
+  }
+
+ private:
+  // Places are indexes plus one; 0 is before the first entry.
+  struct Entry {
+    std::shared_ptr<_Symbol> symbol;
+    size_t left;   // place of the nearest entry to the left that takes part
+    size_t right;  // and to the right
+    Solution solution;
+    std::shared_ptr<OperatorChain> chain;  // when the solution is one
+  };
+
+  bool Exists(size_t place) const { return place > 0 && place <= mEntries.size(); }
+  Entry& At(size_t place) { return mEntries[place - 1]; }
+  SymbolType TypeAt(size_t place) { return At(place).symbol->GetType(); }
+
+  // An operator that has been applied is a value.
+  bool IsOpenOperator(size_t place) {
+    return !At(place).solution && At(place).symbol->IsOperator();
+  }
+
+  void Consume(size_t place) {
+    const Entry& entry = At(place);
+    (Exists(entry.left) ? At(entry.left).right : mFirst) = entry.right;
+    if (Exists(entry.right)) At(entry.right).left = entry.left;
+  }
+
+  [[noreturn]] void Fail(const char* message, size_t place) const {
+    Error::Positions positions = mPositions;
+    positions.push(place - 1);
+    throw Error(message, std::move(positions));
+  }
+
+  Solution TheOneValue() {
+    Solution value;
+    for (size_t place = mFirst; Exists(place); place = At(place).right) {
+      if (!At(place).solution) continue;
+      if (value) Fail("Expression yielded ambiguous results.", place);
+      value = At(place).solution;
+    }
+    if (!value) throw Error("Expression could not be evaluated.");
+    return value;
+  }
+
+  void PerformUnaryOperations() {
+    for (size_t place = mFirst; Exists(place); place = At(place).right) {
+      const SymbolType type = TypeAt(place);
+      if (type != SymbolType::kAdd && type != SymbolType::kSubtract && type != SymbolType::kNot)
+        continue;
+      const size_t left = At(place).left;
+      if (type != SymbolType::kNot && Exists(left) && !At(left).symbol->IsOperator()) continue;
+      Consume(place);
+      if (type == SymbolType::kAdd) continue;
+
+      const size_t right = At(place).right;
+      if (!Exists(right)) {
+        Fail("Expected a value type to the right of the expression, but ran off end of expression.",
+             place);
+      }
+      if (IsOpenOperator(right)) {
+        Fail("Expected a value type to the right of the expression, but found operator.", place);
+      }
+      const Solution operand = ValueAt(right);
+      At(right).solution = std::make_shared<_Solution>(
+          [operand, type](CalcCellChanges& changes, Context& context) {
+            context.TakeOutermost();
+            return ComputeUnary(*operand, type, changes, context);
+          },
+          Expression(At(place).symbol), operand->GetExtent());
+    }
+  }
+
+  void PerformOperations(int looseness) {
+    for (size_t place = mFirst; Exists(place); place = At(place).right) {
+      if (!IsOpenOperator(place)) continue;
+      const SymbolType type = TypeAt(place);
+      if (kLooseness[static_cast<size_t>(type)] != looseness) continue;
+      const size_t left = At(place).left;
+      const size_t right = At(place).right;
+      if (!Exists(left)) Fail("Expecting value type to left of operator.", place);
+      if (!Exists(right)) Fail("Expecting value type to right of operator.", place);
+      const Solution leftValue = ValueAt(left);
+      const Solution rightValue = ValueAt(right);
+
+      std::shared_ptr<OperatorChain> chain = std::move(At(left).chain);
+      if (!chain) chain = std::make_shared<OperatorChain>(leftValue);
+      chain->Append(OperatorFor(type), rightValue);
+      At(place).solution = std::make_shared<_Solution>(
+          [chain](CalcCellChanges& changes, Context& context) {
+            return chain->Compute(changes, context);
+          },
+          Expression(At(place).symbol), chain->GetExtent());
+      At(place).chain = std::move(chain);
+      Consume(left);
+      Consume(right);
+    }
+  }
+
+  const Solution& ValueAt(size_t place) {
+    if (!At(place).solution) EvaluateSymbol(place - 1);
+    return At(place).solution;
+  }
+
+  void EvaluateSymbol(size_t index) {
+    Entry& entry = mEntries[index];
+    const std::shared_ptr<_Symbol>& symbol = entry.symbol;
+    if (symbol->IsOperator()) Fail("Expecting value type but found operator.", index + 1);
+    const auto computed = [&](_Solution::ComputeFunction compute, Extent extent) {
+      entry.solution = std::make_shared<_Solution>(std::move(compute), Expression(symbol), extent);
+    };
+    switch (symbol->GetType()) {
+      case SymbolType::kConstant:
+        entry.solution =
+            std::make_shared<_Solution>(static_cast<const Constant&>(*symbol).GetValue(), symbol);
+        break;
+      case SymbolType::kCoefficient:
+        computed(
+            [name = static_cast<const Coefficient&>(*symbol).GetValue()](CalcCellChanges&,
+                                                                         Context& context) {
+              return std::make_shared<ShallowValue>(context.GetCoefficient(name));
+            },
+            Extent::kScalar);
+        break;
+      case SymbolType::kVariable:
+        computed(
+            [name = static_cast<const Variable&>(*symbol).GetValue()](CalcCellChanges&,
+                                                                      Context& context) {
+              return std::make_shared<ShallowValue>(context.GetVariable(name));
+            },
+            Extent::kScalar);
+        break;
+      case SymbolType::kColumn:
+        computed(ColumnReader(static_cast<const Column&>(*symbol).GetValue()), Extent::kRow);
+        break;
+      case SymbolType::kGroup:
+        // A group that can't be evaluated counts as NaN, unless it is all there is.
+        entry.solution = Evaluation::Evaluate(
+            static_cast<const PrecedenceGroup&>(*symbol).GetValue(), PositionsAt(index));
+        break;
+      case SymbolType::kFunction:
+        entry.solution = EvaluateCall(index);
+        break;
+      default:
+        Fail("Unexpected symbol type.", index + 1);
+    }
+  }
+
+  Error::Positions PositionsAt(size_t index) const {
+    Error::Positions positions = mPositions;
+    positions.push(index);
+    return positions;
+  }
+
+  Solution EvaluateCall(size_t index) {
+    const std::shared_ptr<_Symbol>& symbol = mEntries[index].symbol;
+    const FunctionCall& call = static_cast<const Function&>(*symbol).GetValue();
+    Functions::Arguments arguments;
+    bool allConstant = true;
+    Extent extent = Extent::kScalar;
+    for (const Expression& expression : call.arguments) {
+      const Solution argument = Evaluation::Evaluate(expression, PositionsAt(index));
+      if (argument->GetError()) throw *argument->GetError();
+      allConstant = allConstant && argument->GetKind() == _Solution::Kind::kConstant;
+      extent = std::max(extent, argument->GetExtent());
+      arguments.push_back(argument);
+    }
+    const Functions::FunctionBase& function =
+        Functions::Database::SharedInstance().LookupFunction(call.name);
+    if (arguments.size() < function.NumberOfRequiredArguments())
+      throw Functions::Error({function.Identifier(), "argument-count-mismatch",
+                              std::to_string(function.NumberOfRequiredArguments())});
+
+    if (allConstant && !function.RequirestDeepEval()) {
+      Context context({}, {}, {}, 1, nullptr, 0);
+      return std::make_shared<_Solution>(function.Compute(0, arguments, context), symbol);
+    }
+    if (function.ZeroCellOnly()) {
+      extent = Extent::kScalar;
+    } else if (!function.IsRowByRow()) {
+      extent = Extent::kColumn;
+    } else if (function.RequirestDeepEval()) {
+      extent = std::max(extent, Extent::kRow);
+    }
+    const auto caller = std::make_shared<const FunctionCaller>(function, std::move(arguments));
+    return std::make_shared<_Solution>(
+        [caller](CalcCellChanges& changes, Context& context) {
+          return caller->Compute(changes, context);
+        },
+        Expression(symbol), extent);
+  }
+
+  const Error::Positions& mPositions;
+  std::vector<Entry> mEntries;
+  size_t mFirst = 1;
+};
+
+}  // namespace
+
+std::shared_ptr<_Solution> Evaluate(const Expression& expression, Error::Positions positions) {
+  try {
+    Solution solution = Frame(expression, positions).Evaluate();
+    solution->mSource = expression;
+    return solution;
+  } catch (const Error& error) {
+    return std::make_shared<_Solution>(error, expression);
+  }
+}
+
+}  // namespace qor::Evaluation
