@@ -71,7 +71,7 @@ constexpr StoreTypeRow kStoreTypes[] = {
 };
 
 const StoreTypeRow& store_type_row(QorUdmStoreType type) {
-  constexpr StoreTypeRow kOther{nullptr, true, false, false};
+  static constexpr StoreTypeRow kOther{nullptr, true, false, false};
   const auto index = static_cast<uint32_t>(type);
   return index < std::size(kStoreTypes) ? kStoreTypes[index] : kOther;
 }
