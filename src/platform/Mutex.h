@@ -1,9 +1,9 @@
 #pragma once
 
-#include <pthread.h>
-
+#include <atomic>
 #include <chrono>
 #include <condition_variable>
+#include <cstdint>
 #include <mutex>
 
 // Lock annotations. Clang checks them (the "clang" preset); other compilers read past them.
@@ -74,39 +74,47 @@ class Condition {
 };
 
 // A reader/writer lock that lets a reader in again while a writer waits, so that a thread may
-// read inside its own reading. A writer must not enter twice.
+// read inside its own reading. A writer must not enter twice. Entering and leaving cost one atomic
+// operation each when nobody has to wait. Whoever leaves must see to it that the lock still exists
+// until unlock has returned.
 class CAPABILITY("mutex") SharedMutex {
  public:
-  SharedMutex() {
-    pthread_rwlockattr_t attributes;
-    pthread_rwlockattr_init(&attributes);
-#if defined(__GLIBC__)
-    pthread_rwlockattr_setkind_np(&attributes, PTHREAD_RWLOCK_PREFER_READER_NP);
-#endif
-    pthread_rwlock_init(&mLock, &attributes);
-    pthread_rwlockattr_destroy(&attributes);
-  }
-  ~SharedMutex() {
-    pthread_rwlock_destroy(&mLock);
-  }
+  SharedMutex() = default;
   SharedMutex(const SharedMutex&) = delete;
   SharedMutex& operator=(const SharedMutex&) = delete;
 
   void lock() ACQUIRE() {
-    pthread_rwlock_wrlock(&mLock);
+    uint32_t state = 0;
+    if (!mState.compare_exchange_strong(state, kWriter, std::memory_order_acquire))
+      Wait(kWriter | kReaders, kWriter);
   }
   void unlock() RELEASE() {
-    pthread_rwlock_unlock(&mLock);
+    if (mState.fetch_and(~kWriter, std::memory_order_release) & kWaiting) WakeAll();
   }
   void lock_shared() ACQUIRE_SHARED() {
-    pthread_rwlock_rdlock(&mLock);
+    // A writer that is inside doesn't mind being counted with; the reader takes itself back.
+    if (mState.fetch_add(1, std::memory_order_acquire) & kWriter) {
+      unlock_shared();
+      Wait(kWriter, 1);
+    }
   }
   void unlock_shared() RELEASE_SHARED() {
-    pthread_rwlock_unlock(&mLock);
+    const uint32_t before = mState.fetch_sub(1, std::memory_order_release);
+    if ((before & kWaiting) && (before & kReaders) == 1) WakeAll();
   }
 
  private:
-  pthread_rwlock_t mLock;
+  static constexpr uint32_t kWriter = 1u << 31;   // a writer is inside
+  static constexpr uint32_t kWaiting = 1u << 30;  // somebody sleeps until the state changes
+  static constexpr uint32_t kReaders = kWaiting - 1;
+
+  // Sleeps until the state has none of the `hindrance` bits, then adds `entry` to it.
+  void Wait(uint32_t hindrance, uint32_t entry);
+  void WakeAll();
+
+  std::atomic<uint32_t> mState{0};
+  std::mutex mMutex;  // only for those who wait and those who wake them
+  std::condition_variable mChanged;
 };
 
 class SCOPED_CAPABILITY ReaderLock {
