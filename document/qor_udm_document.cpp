@@ -129,7 +129,7 @@ bool update_path(QorUdmDocument& document, const char* path) REQUIRES(document.l
     }
     const size_t name = data_path.rfind('/') + 1;  // 0 without a '/'
     const size_t dot = data_path.rfind('.');
-    const bool has_ending = dot != data_path.npos && dot >= name;
+    const bool has_ending = dot != data_path.npos && dot > name;  // not of ".run"
     const std::string ending = has_ending ? data_path.substr(dot + 1) : "";
     if (ending == "xmbl" || ending == "XMBL") return true;
     if (has_ending) data_path.resize(dot);

@@ -1,0 +1,265 @@
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <chrono>
+#include <cmath>
+#include <filesystem>
+#include <random>
+
+#include "tests/document/files_helpers.h"
+#include "tests/document/temporary_folder.h"
+
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string FileNameIn(const std::string& xml) {
+  const size_t start = xml.find("<FileName>") + 10;
+  return xml.substr(start, xml.find('<', start) - start);
+}
+
+TEST(Save, GivesTheFileItsExtension) {
+  const TemporaryFolder folder;
+  fs::create_directory(folder / "a.b");
+  const struct {
+    const char* path;
+    const char* written;
+  } cases[] = {
+      {"run", "run.xmbl"},         {"run.txt", "run.xmbl"}, {"run.XMBL", "run.XMBL"},
+      {"a.b/run", "a.b/run.xmbl"}, {".run", ".run.xmbl"},
+  };
+  for (const auto& c : cases) {
+    const OwnedDocument document(NewDocument(folder / c.path));
+    EXPECT_TRUE(qor_udm_document_write(document, nullptr)) << c.path;
+    const std::string xml = TemporaryFolder::Read(folder / c.written);
+    EXPECT_EQ(FileNameIn(xml), fs::path(c.written).filename()) << c.path;
+  }
+}
+
+TEST(Save, OpensAgainWithLongColumnsAndForbiddenCharacters) {
+  constexpr uint32_t kCount = 700'000;
+  std::mt19937_64 random(1);
+  std::vector<double> values(kCount);
+  for (double& value : values) value = std::uniform_real_distribution<>(1, 10)(random);
+  for (const bool archive : {false, true}) {
+    const TemporaryFolder folder;
+    const std::string path = folder / "long.xmbl";
+    const OwnedDocument document(NewDocument(path, archive));
+    AddColumn(document, values);
+    _QorUdmNotesPageInfo notes;
+    notes.text = "a\001b <&> \"ü\"\nsecond line";
+    ASSERT_TRUE(qor_udm_page_notes_set(document, &notes));
+    ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+    ASSERT_GT(fs::file_size(path), 10'000'000u);
+
+    const OwnedDocument opened(qor_udm_document_open(path.c_str()));
+    ASSERT_NE(opened, 0u);
+    const uint32_t column = FirstColumn(opened);
+    ASSERT_EQ(qor_udm_datacell_count(opened, column), kCount);
+    for (uint32_t i = 0; i < kCount; ++i) {
+      ASSERT_EQ(qor_udm_datacell_get_double(opened, column, i), values[i]) << i;
+    }
+    _QorUdmNotesPageInfo read;
+    ASSERT_TRUE(qor_udm_page_notes_get(opened, &read));
+    EXPECT_STREQ(read.text, "ab <&> \"ü\"\nsecond line");
+    qor_udm_notes_page_info_destroy(&read);
+  }
+}
+
+TEST(Save, LeavesTheOldFileWhenItFails) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "run.xmbl";
+  const OwnedDocument document(NewDocument(path));
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  const std::string saved = TemporaryFolder::Read(path);
+
+  EXPECT_FALSE(qor_udm_document_write(document, (folder / "missing/run.xmbl").c_str()));
+  EXPECT_FALSE(qor_udm_document_write(document, (folder / "").c_str()));
+  EXPECT_FALSE(qor_udm_document_write(document, "/dev/null"));
+  EXPECT_TRUE(fs::is_character_file("/dev/null"));
+  if (geteuid() != 0) {
+    fs::permissions(path, fs::perms::owner_read);
+    EXPECT_FALSE(qor_udm_document_write(document, path.c_str()));
+  }
+  EXPECT_EQ(TemporaryFolder::Read(path), saved);
+  _QorUdmExportOptions options;
+  options.format = 2;
+  EXPECT_FALSE(qor_udm_document_export(document, path.c_str(), &options));
+  EXPECT_EQ(qor_udm_document_export_to_string(document, nullptr, &options), nullptr);
+}
+
+TEST(Save, KeepsTheModeAndFollowsLinks) {
+  const TemporaryFolder folder;
+  const std::string path = folder.Write("run.xmbl", "old");
+  fs::permissions(path, fs::perms::owner_all);
+  fs::create_symlink("run.xmbl", folder / "link.xmbl");
+  fs::create_symlink("new.xmbl", folder / "dangling.xmbl");
+  const OwnedDocument document(NewDocument(path));
+  ASSERT_TRUE(qor_udm_document_write(document, (folder / "link.xmbl").c_str()));
+  ASSERT_TRUE(qor_udm_document_write(document, (folder / "dangling.xmbl").c_str()));
+  EXPECT_TRUE(fs::is_symlink(folder / "link.xmbl"));
+  EXPECT_TRUE(fs::is_regular_file(folder / "new.xmbl"));
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
+  EXPECT_NE(TemporaryFolder::Read(path), "old");
+  const auto entries = fs::directory_iterator(folder / "");
+  EXPECT_EQ(std::distance(begin(entries), end(entries)), 4);  // nothing is left over
+}
+
+// ---- Attachments ----
+
+TEST(Attachments, TravelWithTheDocument) {
+  const TemporaryFolder folder;
+  const std::string a = folder / "a.xmbl";
+  const std::string b = folder / "b.xmbl";
+  const std::string movie(1'500'000, 'm');
+  {
+    const OwnedDocument document(NewDocument(a, true));
+    ASSERT_TRUE(Attach(document, "note", "old"));
+    ASSERT_TRUE(Attach(document, "note", "text"));
+    ASSERT_TRUE(Attach(document, "empty", ""));
+    const std::string source = folder.Write("source", movie);
+    ASSERT_TRUE(qor_udm_document_add_attachment_as_path(document, "movie", source.c_str()));
+    EXPECT_EQ(Attachment(document, "movie"), movie);  // before the first save, too
+    ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+    fs::remove(source);
+    ASSERT_TRUE(qor_udm_document_write(document, nullptr));  // carried over from the archive
+    EXPECT_EQ(Attachment(document, "note"), "text");
+  }
+  const OwnedDocument opened(qor_udm_document_open(a.c_str()));
+  ASSERT_TRUE(qor_udm_document_write(opened, b.c_str()));
+  fs::remove(a);
+  EXPECT_EQ(Attachment(opened, "movie"), movie);
+  EXPECT_EQ(qor_udm_document_get_attachment_size(opened, "empty"), 0u);
+  ASSERT_TRUE(qor_udm_document_extract_attachment(opened, "movie", (folder / "out").c_str()));
+  EXPECT_EQ(TemporaryFolder::Read(folder / "out"), movie);
+  ASSERT_TRUE(qor_udm_document_extract_attachment(opened, "empty", (folder / "out").c_str()));
+  EXPECT_EQ(fs::file_size(folder / "out"), 0u);
+  EXPECT_FALSE(qor_udm_document_extract_attachment(opened, "missing", (folder / "out").c_str()));
+  uint8_t small[3];
+  EXPECT_FALSE(qor_udm_document_extract_attachment_as_data(opened, "note", small, sizeof small));
+
+  // Bare XML must not take the place of the archive that holds them.
+  _QorUdmExportOptions options;
+  EXPECT_FALSE(qor_udm_document_export(opened, b.c_str(), &options));
+  EXPECT_EQ(Attachment(opened, "note"), "text");
+}
+
+TEST(Attachments, KeepTheirOldFormWhenTheSourceIsGone) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a.xmbl";
+  const OwnedDocument document(NewDocument(path, true));
+  ASSERT_TRUE(Attach(document, "movie", "old"));
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  const std::string source = folder / "source";
+  ASSERT_TRUE(qor_udm_document_add_attachment_as_path(document, "movie", source.c_str()));
+  EXPECT_FALSE(qor_udm_document_write(document, nullptr));
+  {
+    const OwnedDocument opened(qor_udm_document_open(path.c_str()));
+    EXPECT_EQ(Attachment(opened, "movie"), "old");
+  }
+  folder.Write("source", "new");
+  EXPECT_TRUE(qor_udm_document_write(document, nullptr));
+  const OwnedDocument opened(qor_udm_document_open(path.c_str()));
+  EXPECT_EQ(Attachment(opened, "movie"), "new");
+}
+
+TEST(Attachments, AreNeverGivenUpForADamagedArchive) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a.xmbl";
+  const OwnedDocument document(NewDocument(path, true));
+  ASSERT_TRUE(Attach(document, "movie", "bytes"));
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  std::string damaged = TemporaryFolder::Read(path);
+  damaged[5] ^= 1;
+  folder.Write("a.xmbl", damaged);
+  EXPECT_FALSE(qor_udm_document_write(document, nullptr));
+  EXPECT_EQ(TemporaryFolder::Read(path), damaged);
+  // Elsewhere the document itself can still be saved.
+  EXPECT_FALSE(qor_udm_document_write(document, (folder / "b.xmbl").c_str()));
+  EXPECT_NE(OwnedDocument(qor_udm_document_open((folder / "b.xmbl").c_str())), 0u);
+  EXPECT_TRUE(qor_udm_document_write(document, nullptr));
+}
+
+TEST(Attachments, AreFoundByLongNames) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a.xmbl";
+  const std::string name(100, 'n');
+  const OwnedDocument document(NewDocument(path, true));
+  ASSERT_TRUE(Attach(document, name.c_str(), "long"));
+  EXPECT_FALSE(Attach(document, (name + "2").c_str(), "other"));
+  EXPECT_FALSE(Attach(document, "data.udm", "the document's own place"));
+  EXPECT_EQ(Attachment(document, name.c_str()), "long");
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  const OwnedDocument opened(qor_udm_document_open(path.c_str()));
+  EXPECT_EQ(Attachment(opened, name.c_str()), "long");
+
+  const OwnedDocument bare(NewDocument(folder / "bare.xmbl"));
+  EXPECT_FALSE(Attach(bare, "movie", "bytes"));
+}
+
+// ---- Sudden death ----
+
+// Opens the file and answers which version it holds; -1 when anything is missing.
+double VersionIn(const std::string& path, uint32_t rows, const std::string& attachment) {
+  const OwnedDocument document(qor_udm_document_open(path.c_str()));
+  const uint32_t column = FirstColumn(document);
+  if (column == 0 || qor_udm_datacell_count(document, column) != rows) return -1;
+  if (!attachment.empty() && Attachment(document, "movie") != attachment) return -1;
+  const double version = qor_udm_datacell_get_double(document, column, 0);
+  return qor_udm_datacell_get_double(document, column, rows - 1) == version ? version : -1;
+}
+
+// One process saves version after version; it is killed somewhere on the way, and what is there
+// must be one of the versions, whole.
+void KillWhileSaving(bool archive, int rounds) {
+  using Clock = std::chrono::steady_clock;
+  constexpr uint32_t kRows = 20'000;
+  const TemporaryFolder folder;
+  const std::string path = folder / "run.xmbl";
+  const std::string movie(archive ? 300'000 : 0, 'm');
+  const OwnedDocument document(NewDocument(path, archive));
+  const uint32_t column = AddColumn(document, std::vector<double>(kRows, 0.0));
+  ASSERT_TRUE(!archive || Attach(document, "movie", movie));
+  const auto save = [&](double version) {
+    qor_udm_datacell_set_double(document, column, 0, true, version);
+    qor_udm_datacell_set_double(document, column, kRows - 1, true, version);
+    return qor_udm_document_write(document, nullptr);
+  };
+  ASSERT_TRUE(save(0));
+  const auto start = Clock::now();
+  ASSERT_TRUE(save(0));
+  const auto one_save = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start);
+
+  std::mt19937 random(7);
+  int replaced = 0;
+  double last = 0;
+  for (int round = 1; round <= rounds; ++round) {
+    const pid_t child = fork();
+    if (child == 0) {
+      save(round);
+      _exit(0);
+    }
+    usleep(static_cast<useconds_t>(random() % (one_save.count() * 3 / 2)));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    const double version = VersionIn(path, kRows, movie);
+    ASSERT_TRUE(version == last || version == round) << "round " << round << ": " << version;
+    replaced += version == round;
+    last = version;
+  }
+  // Both sides of the moment were hit.
+  EXPECT_GT(replaced, 0);
+  EXPECT_LT(replaced, rounds);
+}
+
+TEST(Save, SurvivesSuddenDeathAsArchive) {
+  KillWhileSaving(true, 200);
+}
+TEST(Save, SurvivesSuddenDeathAsBareXml) {
+  KillWhileSaving(false, 200);
+}
+
+}  // namespace
