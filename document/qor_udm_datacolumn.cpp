@@ -70,17 +70,13 @@ constexpr StoreTypeRow kStoreTypes[] = {
     {"OffsetTime", true, false, false},  //
 };
 
-const StoreTypeRow& store_type_row(QorUdmStoreType type) {
-  static constexpr StoreTypeRow kOther{nullptr, true, false, false};
+StoreTypeRow store_type_row(QorUdmStoreType type) {
   const auto index = static_cast<uint32_t>(type);
-  return index < std::size(kStoreTypes) ? kStoreTypes[index] : kOther;
+  return index < std::size(kStoreTypes) ? kStoreTypes[index]
+                                        : StoreTypeRow{nullptr, true, false, false};
 }
 
 constexpr char kEventTag[] = "EWE";
-
-int64_t now() {
-  return static_cast<int64_t>(qor::Clock::SecondsSinceEpoch());
-}
 
 // Whether cells of a data type are kept as text.
 bool is_text_type(uint32_t type) {
@@ -308,7 +304,7 @@ bool set_groups(QorUdmDocument& document, Column& column, const Info& info, uint
 }
 
 std::string match_tag_of(const Info& info) {
-  const StoreTypeRow& row = store_type_row(info.store_type);
+  const StoreTypeRow row = store_type_row(info.store_type);
   if (row.match_tag) return row.match_tag;
   if (info.store_type == kQorUdmStoreEvent || info.store_type == kQorUdmStoreUserEvent)
     return kEventTag + std::to_string(uint64_t{info.event_index} + 1);
@@ -319,7 +315,7 @@ std::string match_tag_of(const Info& info) {
 void add_children(QorUdmDocument& document, const Column& column, const Info& info)
     REQUIRES(document.lock) {
   xmlNodePtr element = column.element;
-  const StoreTypeRow& row = store_type_row(info.store_type);
+  const StoreTypeRow row = store_type_row(info.store_type);
   const bool user_created = column_is_user_created(&info);
 
   add_node_int(element, Tag::ID, column.id);
@@ -406,7 +402,7 @@ bool Column::AfterLoad(QorUdmDocument& /*document*/) {
   vertex_id = get_tag_uint(element, Tag::UDMVertexID);
   ReadCells(is_text_type(get_tag_uint(element, Tag::ColumnDataType)));
   qor::MutexLock lock(cells_lock);
-  modified = now();
+  modified = qor::Clock::WholeSecondsSinceEpoch();
   return true;
 }
 
@@ -435,7 +431,7 @@ xmlNodePtr ensure_data_source_server(QorUdmDocument& document) {
 bool _qor_udm_datacolumn_add(QorUdmDocument& document, uint32_t dataset_id, uint32_t id,
                              uint32_t sibling, bool before, Info* info) {
   if (info->group_id == 0) info->group_id = qor_udm_document_id_next(document);
-  if (info->start_time <= 0) info->start_time = now();
+  if (info->start_time <= 0) info->start_time = qor::Clock::WholeSecondsSinceEpoch();
 
   Change change(document);
   Dataset* dataset = document.objects.Find<Dataset>(dataset_id);
@@ -461,7 +457,7 @@ bool _qor_udm_datacolumn_add(QorUdmDocument& document, uint32_t dataset_id, uint
   column->ReadCells(is_text_type(info->data_type));
   {
     qor::MutexLock lock(column->cells_lock);
-    column->modified = now();
+    column->modified = qor::Clock::WholeSecondsSinceEpoch();
   }
   change.BumpAge(*dataset);
   change.Emit(*dataset, kQorUdmSignalColumnAdded, dataset_id, id);

@@ -165,7 +165,7 @@ bool qor_udm_datacolumn_set_struck(QorUdmDocumentId document_id, uint32_t id, bo
       UDM_LOG(kLogError, "row %u is out of bounds for col %u", static_cast<unsigned>(end - 1), id);
       done = false;
     }
-    if (touched_text) column->modified = now_in_seconds();
+    if (touched_text) column->modified = qor::Clock::WholeSecondsSinceEpoch();
   }
   if (touched_text) emit_updated(signals, *column);
   return done;

@@ -11,10 +11,6 @@
 
 namespace udm {
 
-inline int64_t now_in_seconds() {
-  return static_cast<int64_t>(qor::Clock::SecondsSinceEpoch());
-}
-
 // Null, with a log line, when there is no such column.
 inline Column* find_column(const QorUdmDocument& document, uint32_t id)
     REQUIRES_SHARED(document.lock) {
@@ -62,7 +58,7 @@ bool change_cells(Column& column, Report report, Signals& signals, Use change) {
       UDM_LOG(kLogAllocation, "No memory for the cells of column %u.", column.id);
       return false;
     }
-    if (report != Report::kNothing) column.modified = now_in_seconds();
+    if (report != Report::kNothing) column.modified = qor::Clock::WholeSecondsSinceEpoch();
   }
   if (report == Report::kUpdated) emit_updated(signals, column);
   return true;

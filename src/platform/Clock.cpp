@@ -1,6 +1,7 @@
 #include "src/platform/Clock.h"
 
 #include <cmath>
+#include <ctime>
 #include <limits>
 
 namespace qor {
@@ -23,6 +24,11 @@ double Clock::Seconds() {
 double Clock::SecondsSinceEpoch() {
   const double held = sHeld;
   return std::isnan(held) ? Now<std::chrono::system_clock>() : held;
+}
+
+int64_t Clock::WholeSecondsSinceEpoch() {
+  const double held = sHeld.load(std::memory_order_relaxed);
+  return std::isnan(held) ? std::time(nullptr) : static_cast<int64_t>(held);
 }
 
 void Clock::Hold(double seconds) {

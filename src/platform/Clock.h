@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdint>
 
 namespace qor {
 
@@ -13,6 +14,9 @@ class Clock {
 
   // Seconds since 1970-01-01 00:00 UTC.
   static double SecondsSinceEpoch();
+
+  // The same in whole seconds, many times quicker: for marks that are set with every value.
+  static int64_t WholeSecondsSinceEpoch();
 
   // Both clocks stand still at `seconds` until Release(). For tests.
   static void Hold(double seconds);
