@@ -9,8 +9,10 @@
 #include <cstdio>
 #include <cstring>
 #include <functional>
+#include <future>
 #include <limits>
 #include <mutex>
+#include <thread>
 #include <vector>
 
 #include "document/qor_udm.h"
@@ -55,6 +57,10 @@ uint32_t AddColumn(QorUdmDocumentId document, uint32_t dataset) {
 }  // namespace
 
 int main() {
+  // The library never runs in a process of one thread, where locks would cost next to nothing.
+  std::promise<void> done;
+  std::thread other([&] { done.get_future().wait(); });
+
   _QorUdmNewDocumentInfo document_info;
   document_info.path = "bench.xmbl";
   document_info.app_version = "1";
@@ -160,5 +166,7 @@ int main() {
   Print("write runs of 4096", write_runs, copy_back);
 
   qor_udm_document_free(document);
+  done.set_value();
+  other.join();
   std::printf("(%g)\n", sum);
 }
