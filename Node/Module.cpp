@@ -4,7 +4,6 @@
 #include <napi.h>
 
 #include <exception>
-#include <functional>
 #include <memory>
 #include <string>
 #include <utility>
@@ -79,7 +78,7 @@ class Module : public Napi::Addon<Module> {
     if (info.Length() == 0) throw Napi::TypeError::New(mEnv, "Wrong number of arguments");
     const auto callback = std::make_shared<HostCallback>(mEnv, FunctionArgument(info));
     try {
-      Setup([callback](std::string text) { callback->Send(std::move(text)); });
+      Setup([callback](const pp::Var& message) { callback->Send(NaClJSON::ToJSON(message)); });
     } catch (const std::exception& e) {
       throw Napi::Error::New(mEnv, e.what());
     }
@@ -110,11 +109,13 @@ class Module : public Napi::Addon<Module> {
     return info[0].As<Napi::Function>();
   }
 
-  // Makes sure that there is an instance, and sends what it says to `post`.
-  void Setup(std::function<void(std::string)> post) {
-    if (!mInstance) mInstance = std::make_unique<Module_Instance>();
-    mInstance->GetOutlet()->Connect(
-        [post = std::move(post)](const pp::Var& message) { post(NaClJSON::ToJSON(message)); });
+  // Makes sure that there is an instance, and that `receiver` hears it from now on.
+  void Setup(pp::Outlet::Receiver receiver) {
+    if (mInstance) {
+      mInstance->GetOutlet()->Connect(std::move(receiver));
+    } else {
+      mInstance = std::make_unique<Module_Instance>(std::move(receiver));
+    }
   }
 
   void Shutdown() {

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "Node/QORAnalysis.h"
+#include "document/qor_udm_core.h"
 #include "src/collection/DeviceManager.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/host/Logger.h"
@@ -66,14 +67,16 @@ Module_Instance::OnlyOne::~OnlyOne() {
   --sInstanceCount;
 }
 
-Module_Instance::Module_Instance()
-    : mInitialized(std::make_shared<std::atomic<bool>>(false)),
+Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
+    : pp::Instance(std::move(receiver)),
+      mInitialized(std::make_shared<std::atomic<bool>>(false)),
       mChannel(std::make_shared<RPCMessageChannel>(
           GetOutlet(),
           [](uint32_t id) { return qor::ExperimentFactory::Instance()->GetExperiment(id); })),
       mQORAnalysis(std::make_shared<QORAnalysis>()),
       mDataCollection("Module_Instance: message-loop datacollection"),
       mAnalysis("Module_Instance: message-loop qoranalysis") {
+  qor_udm_log_set_func(native_modules_log_func);
   try {
     qor::SensorWorld::Instance()->Uninit();  // devices that an earlier instance left running
     qor::DeviceManager::Instance()->Reset();

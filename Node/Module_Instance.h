@@ -33,9 +33,9 @@ struct MIError {
 //   });
 class Module_Instance : public pp::Instance {
  public:
-  // Throws std::runtime_error when there is another instance, std::system_error when there are no
-  // threads left.
-  Module_Instance();
+  // `receiver` gets everything that the module says, from any thread. Throws std::runtime_error
+  // when there is another instance, std::system_error when there are no threads left.
+  explicit Module_Instance(pp::Outlet::Receiver receiver);
 
   // Waits for the work that is running. Requests that still wait are never answered. Devices go on
   // until "uninit" or the next instance.

@@ -11,8 +11,7 @@
 
 int main() {
   pp::SetConsole(stderr);
-  Module_Instance instance;
-  instance.GetOutlet()->Connect([](const pp::Var& message) {
+  Module_Instance instance([](const pp::Var& message) {
     std::string text = NaClJSON::ToJSON(message);
     std::replace(text.begin(), text.end(), '\n', ' ');
     text += '\n';

@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <string_view>
+#include <utility>
 
 #include "src/host/Var.h"
 #include "src/platform/Mutex.h"
@@ -18,6 +19,7 @@ class Outlet {
   using Receiver = std::function<void(const Var& message)>;
 
   Outlet();
+  explicit Outlet(Receiver receiver) { Connect(std::move(receiver)); }
   // An empty receiver drops what is sent from now on. A thread that is just sending may still call
   // the old receiver, which lives until it has returned.
   void Connect(Receiver receiver) EXCLUDES(mMutex);
@@ -39,6 +41,8 @@ enum PP_LogLevel : int32_t {
 class Instance {
  public:
   Instance() : mOutlet(std::make_shared<Outlet>()) {}
+  explicit Instance(Outlet::Receiver receiver)
+      : mOutlet(std::make_shared<Outlet>(std::move(receiver))) {}
   virtual ~Instance() = default;
   Instance(const Instance&) = delete;
   Instance& operator=(const Instance&) = delete;
