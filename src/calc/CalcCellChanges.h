@@ -108,6 +108,7 @@ class CalcCellChanges {
   std::vector<Block> mBlocks;
   std::map<uint32_t, std::shared_ptr<DataStore>> mTriggerStores;
   uint64_t mRowCount = 0;
+  bool mShifted = false;  // blocks may overlap, and their rows are not counted
 };
 
 }  // namespace qor

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <vector>
@@ -49,14 +50,26 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
   bool HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const;
 
   const std::map<uint32_t, CalcCellChanges>& GetChanges() const { return mChanges; }
+  bool IsEmpty() const { return mChanges.empty(); }
+
+  // Rows first to last of a column changed; the same as merging changes with this one block.
+  void AddRows(const std::shared_ptr<DataStore>& store, uint64_t first, uint64_t last);
+
+  // The column's changes are final: columns that wait for the end of a collection follow them, too.
+  void SetFinal(uint32_t columnId) { mFinal.insert(columnId); }
+  bool IsFinal(uint32_t columnId) const { return mFinal.contains(columnId); }
+
+  // Once the column is computed, its first cell becomes its live value.
+  void SetLatestAfterUpdate(uint32_t columnId) { mLatest.insert(columnId); }
 
   // The calculated columns in an order that computes each after those that feed it. Throws
   // circular_dependency, after one line in the log, when there is no such order.
   std::vector<uint32_t> Sort() const;
 
-  // Computes and writes every calculated column's rows and reports them to the experiment's
-  // collection controller. A column that fails, or that belongs to a cycle, is left as it is, with
-  // an error in the log, and the others are computed. Throws nothing.
+  // Computes every calculated column, in order, and reports the rows. Which rows those are follows
+  // from what its triggers changed, besides the rows that the set names. A column that fails, or
+  // that belongs to a cycle, is left as it is, with an error in the log, and the others are
+  // computed. Afterwards the set holds the rows that did change. Throws nothing.
   void Update();
 
   // Writes the set in evaluation order to the log, at debug level. Throws nothing.
@@ -65,8 +78,14 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
  private:
   // Sorts; leaves the columns of cycles out instead of failing.
   std::vector<uint32_t> SortWithoutCycles() const;
+  std::vector<uint32_t> FindCycles() const;
+
+  void AddReachedRows(CalcCellChanges& changes, const CalcStore& store) const;
+  void UpdateColumn(CalcCellChanges& changes, const std::shared_ptr<CalcStore>& store);
 
   std::map<uint32_t, CalcCellChanges> mChanges;
+  std::set<uint32_t> mFinal;
+  std::set<uint32_t> mLatest;
   std::shared_ptr<StoreCollection> mDataSet;
   Experiment& mExperiment;
 };

@@ -41,6 +41,8 @@ class CalcConstantStore {
   bool GetInternalConstant(const std::string& name, uint32_t dataSetId, uint32_t columnId,
                            double& value) const;
   void ClearInternalConstants();
+  // The measures of gates and projectiles that formulas use until somebody sets others.
+  void SetGateDefaults();
   // Also drops what was read of another document's constants.
   void ClearUserConstantCache();
 

@@ -109,6 +109,9 @@ class CalcStore : public DataStoreT<double> {
   void SetLatest(const std::shared_ptr<DataStore>& source, double value);
   using DataStoreT<double>::SetLatest;
 
+  // What the column would be for one value of its only input; NaN when that can't be computed.
+  double ComputeForValue(const DataStore& source, double value) const;
+
   // Computes the changed rows and writes them. `changes` afterwards holds the rows that were
   // written. False when the formula can't be computed. Throws what functions throw.
   bool ComputeAndStore(CalcCellChanges& changes, const std::shared_ptr<StoreCollection>& dataSet);
@@ -128,15 +131,20 @@ class CalcStore : public DataStoreT<double> {
   template <class Change>
   void ChangeEquation(const Change& change) EXCLUDES(mMutex);
   ExpressionPackage Bind(const CalcStoreEq& equation, const StoreCollection& dataSet) const;
+  std::shared_ptr<Evaluation::ColumnValues> ComputeForValues(
+      const CalcStoreEq& equation, const StoreCollection& dataSet,
+      const ExpressionPackage::Columns& columns) const;
   void SetColumnType(bool text);
 
   bool ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                            const StoreCollection& dataSet);
   void WriteDataSetNames(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
                          StoreCollection& dataSet);
-  void WriteValues(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
-                   bool multiDataset, StoreCollection& dataSet);
+  void WriteBeyondRows(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
+                       StoreCollection& dataSet);
+  void WriteValues(const Evaluation::ColumnValues& values, const CalcCellChanges& changes);
 
+  const std::weak_ptr<StoreCollection> mDataSet;
   mutable Mutex mMutex;
   std::shared_ptr<const CalcStoreEq> mEquation GUARDED_BY(mMutex);
   std::array<double, 3> mLatestInputs GUARDED_BY(mMutex);

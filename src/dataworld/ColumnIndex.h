@@ -53,12 +53,19 @@ class ColumnIndex {
   // Positions in GetCalculated() of the columns that compute from this one. Those without inputs
   // follow every column that isn't calculated; a column never follows itself.
   std::vector<size_t> GetDependents(const DataStore& store) const;
-  bool HasDependents(const DataStore& store) const;
+  // Whether any column follows the one at this position in GetStores().
+  bool IsFollowed(uint32_t position) const { return mIsFollowed[position]; }
+
+  // Whether a calculated column follows itself through others. The groups decide, so that is also
+  // found where the circle leads through another data set.
+  bool IsCircular(size_t calculated) const;
 
   bool HasMultiDataset() const { return mHasMultiDataset; }
   bool HasDataSetIds() const { return mHasDataSetIds; }
 
  private:
+  void AddCalculated(std::shared_ptr<CalcStore> store);
+
   Stores mStores;
   std::unordered_map<uint32_t, uint32_t> mByColumn;
   std::unordered_map<uint32_t, uint32_t> mByGroup;
@@ -72,6 +79,7 @@ class ColumnIndex {
   std::unordered_map<uint32_t, std::vector<size_t>> mFollowersOfGroup;
   std::unordered_map<uint32_t, std::vector<size_t>> mFollowersOfColumn;  // centres of mass
   std::vector<size_t> mFollowersOfAll;
+  std::vector<bool> mIsFollowed;
   bool mHasMultiDataset = false;
   bool mHasDataSetIds = false;
 };

@@ -111,7 +111,7 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   uint64_t GetModificationTime() const;
 
   // Writes a run of cells without an event.
-  bool InsertValues(const std::vector<double>& values, uint32_t firstRow);
+  virtual bool InsertValues(const std::vector<double>& values, uint32_t firstRow);
 
   // Tells the observers again about the live value.
   void OnLiveReadoutChanged() const;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -21,6 +22,7 @@
 namespace qor {
 
 class CalcChangeSet;
+class Conversion;
 class DataStore;
 class Experiment;
 class Sensor;
@@ -193,6 +195,8 @@ class DataWorld {
   // For columns that read several data sets, and for those that list them. Any thread.
   void CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) const;
   void CheckDataSetsCalcColumns() const;
+  // Whether any data set has a column that reads several of them. Cheap: asked for each row.
+  bool HasMultiDatasetColumns() const;
 
   // ---- what data sets, stores and groups report; passed on to the observer or the row reporter.
   // Any thread.
@@ -213,11 +217,72 @@ class DataWorld {
   void FlushDirtyRows() const;
 
  private:
-  class DocumentListener;
-  class StoreCreation;
+  // While one of these exists, the operation that makes stores announces them itself.
+  class StoreCreation {
+   public:
+    explicit StoreCreation(DataWorld& world) : mWorld(world) { ++mWorld.mCreatingStores; }
+    ~StoreCreation() { --mWorld.mCreatingStores; }
+    StoreCreation(const StoreCreation&) = delete;
+    StoreCreation& operator=(const StoreCreation&) = delete;
+
+   private:
+    DataWorld& mWorld;
+  };
+
+  struct NewDataSetPlan {
+    uint32_t dataSetId;
+    QorUdmDatasetType type;
+    std::string typeText;
+    uint32_t matchGroupId;
+    int context;
+    uint32_t foreignId;
+    StoreCollection* source;
+  };
+  struct NewDataSet {
+    std::shared_ptr<StoreCollection> dataSet;
+    bool isLatest = false;
+    bool hasColumns = false;
+    bool isCopy = false;
+  };
+  NewDataSet MakeDataSet(const NewDataSetPlan& plan);
 
   template <class Change>
   void ChangeDataSets(const Change& change) EXCLUDES(mMutex);
+  void AddToList(std::shared_ptr<StoreCollection> dataSet);
+  void SetLatest(std::shared_ptr<StoreCollection> dataSet) EXCLUDES(mMutex);
+  std::shared_ptr<const DataSets> DataSetSnapshot() const EXCLUDES(mMutex);
+  template <class Condition>
+  std::shared_ptr<StoreCollection> FindDataSet(const Condition& condition) const;
+
+  // The first id recorded for an object stays; 0 records nothing.
+  void RecordForeignId(uint32_t nativeId, uint32_t foreignId) EXCLUDES(mMutex);
+  void ForgetForeignId(uint32_t nativeId) EXCLUDES(mMutex);
+
+  // The same as GetStoreCollectionForDataset, with a line in the log when there is none.
+  std::shared_ptr<StoreCollection> RequireDataSet(uint32_t dataSetId) const;
+
+  struct UnitChange {
+    std::shared_ptr<const Conversion> from;
+    std::shared_ptr<const Conversion> to;
+    std::string oldUnit;
+    std::string newUnit;
+  };
+  void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
+
+  // Makes the column with `create`, and its copies.
+  template <class Create>
+  uint32_t CreateColumnGroup(const DataGroupParams& params, uint32_t siblingColumnId,
+                             const Create& create);
+
+  static void DataSetCallback(QorUdmSignal signal, QorUdmDocumentId document, uint32_t dataSetId,
+                              uint32_t mask, uint32_t unused, void* self);
+  static void ColumnCallback(QorUdmSignal signal, QorUdmDocumentId document, uint32_t dataSetId,
+                             uint32_t columnId, uint32_t mask, void* self);
+  void ListenToDataSet(uint32_t dataSetId);
+  void ListenToColumn(uint32_t columnId);
+  void StopListeningToDataSet(uint32_t dataSetId);
+  void StopListeningToColumn(uint32_t columnId);
+  void StopListening();
 
   Experiment& mExperiment;
   DelegateSlot<DataWorldDelegate> mDelegate;
@@ -234,15 +299,15 @@ class DataWorld {
   std::unique_ptr<VideoModel> mVideoModel;
   SensorFinder mSensorFinder;
 
-  // Passes changes of the document on; outlives this object while the document calls it.
-  std::shared_ptr<DocumentListener> mDocumentListener;
+  // The document's callbacks for cells and properties of each column, and for each data set.
   std::map<uint32_t, std::pair<uint32_t, uint32_t>> mColumnCallbackIds;
   std::map<uint32_t, uint32_t> mDataSetCallbackIds;
 
   uint32_t mDefaultNameCounter = 0;
   bool mLoading = false;
-  // An operation that makes stores announces them itself.
   int mCreatingStores = 0;
+  // Removing a group's columns reports each of them, which asks for the group's removal again.
+  std::set<uint32_t> mGroupsBeingRemoved;
 
   bool mNeedsAtan2Fix = false;
   bool mNeedsCalcEditabilityFix = false;

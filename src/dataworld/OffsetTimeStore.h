@@ -25,13 +25,12 @@ class OffsetTimeStore : public TimeStore {
   double ModifyTime(double stored) const { return (stored - mOffset) * mMultiplier; }
 
   double _GetNth(int row) const override;
-  double _GetNthUnmodified(int row) const { return TimeStore::_GetNth(row); }
+  double _GetNthUnmodified(int row) const { return DataStoreT<double>::_GetNth(row); }
   void ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const override;
 
   // Always true, also for an empty cell.
   bool GetValue(int row, double& value) const override;
 
-  bool AddTime(double seconds, int& row) override;
   Added StoreTime(double seconds, int& row, bool quiet) override;
   bool Remove(int row, bool quiet) override;
 

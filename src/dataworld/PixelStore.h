@@ -39,8 +39,11 @@ class PixelStore : public ManualStore {
   std::pair<double, double> RotatePoint(std::pair<double, double> point) const;
 
  private:
+  double Result(std::pair<double, double> point) const;
+
   const uint32_t mPartnerColumnId;
   const QorUdmDatacolumnDirection mDirection;
+  const udm::PinnedColumn mPartner;
   std::atomic<double> mScaleFactor{-1.0};
   std::atomic<double> mOriginX{0.0};
   std::atomic<double> mOriginY{0.0};

@@ -40,6 +40,9 @@ class SensorStore : public DataStoreT<double> {
   using DataStoreT<double>::AddValue;
   bool SetData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet = false);
 
+  // Converts values from the sensor's base unit, in place.
+  void ConvertToActiveUnit(std::span<double> values) const;
+
   // Writes a run of cells and converts the caller's values in place.
   bool SetData(uint32_t row, double* values, uint32_t count);
 

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -20,6 +21,7 @@ namespace qor {
 class CalcCellChanges;
 class CalcChangeSet;
 class Data;
+class DataGroup;
 class DataWorld;
 class Experiment;
 class ManualStore;
@@ -107,6 +109,7 @@ class StoreCollection : public DataStoreDelegate,
   std::shared_ptr<DataStore> GetPixelStore(uint32_t objectId,
                                            QorUdmDatacolumnDirection direction) const;
   uint32_t GetColumnIdAtPosition(int position) const;  // 0 when there is none
+  bool HasMultiDatasetColumns() const { return mHasMultiDataset; }
   bool HasFrozenColumns() const;
   bool HasData() const;
 
@@ -286,9 +289,9 @@ class StoreCollection : public DataStoreDelegate,
   // Schedules the columns whose formula names the constant or variable. Always true.
   bool CheckCalcColumns(const std::string& name);
 
-  // Adds the calculated columns that follow the changes in the set, directly or through others,
-  // each with the columns that it follows. `multi` picks those that read several data sets.
-  void GetCalcChangeSet(CalcChangeSet& changes, bool full, bool multi) const;
+  // Adds the calculated columns that follow those in the set, directly or through others, each with
+  // the columns that it follows. Which rows that reaches is found when they are computed.
+  void GetCalcChangeSet(CalcChangeSet& changes) const;
 
   // Merges the set into the one that waits, or posts it to run `delayMs` later.
   void ScheduleCalcColumnUpdate(std::shared_ptr<CalcChangeSet> changes, uint64_t delayMs = 20)
@@ -317,9 +320,12 @@ class StoreCollection : public DataStoreDelegate,
   bool ComputeCalcColumnsForValue(int columnId, double value,
                                   std::map<uint32_t, double>& results) const;
 
-  // Puts the new unit into the units of the columns that are computed from this one.
+  // Puts the new unit into the units of the columns that are computed from this one. Data sets
+  // share groups: who calls this for several of them hands the groups on that changed already.
   void OnStoreUnitChanged(uint32_t columnId, const std::string& oldUnit,
                           const std::string& newUnit);
+  void OnStoreUnitChanged(uint32_t columnId, const std::string& oldUnit, const std::string& newUnit,
+                          std::set<uint32_t>& changedGroups);
 
   // A column's equation changed: its dependencies are looked up again.
   void OnEquationChanged() EXCLUDES(mIndexMutex);
@@ -337,6 +343,39 @@ class StoreCollection : public DataStoreDelegate,
 
   template <class Change>
   void ChangeStores(const Change& change) EXCLUDES(mIndexMutex);
+  void InsertStore(std::shared_ptr<DataStore> store, const std::shared_ptr<DataStore>& sibling,
+                   bool before);
+  void TakeOutStore(const std::shared_ptr<DataStore>& store);
+  Stores GetStoresOfType(StoreType type) const;
+
+  std::string UniqueName(const std::string& name, uint32_t groupId) const;
+  std::shared_ptr<DataStore> ConstructStore(StoreType type, uint32_t columnId,
+                                            const DataGroupParams& params,
+                                            const _QorUdmDatacolumnInfo& info,
+                                            std::shared_ptr<Sensor> sensor, uint32_t sensorId,
+                                            uint32_t sibling, bool before);
+  // Base columns go before the others.
+  void PlaceByBase(const std::shared_ptr<DataStore>& store);
+  std::shared_ptr<DataStore> StoreOfDocumentColumn(uint32_t documentId, uint32_t columnId,
+                                                   const _QorUdmDatacolumnInfo& info);
+  std::shared_ptr<DataStore> SensorStoreOfDocument(uint32_t documentId, uint32_t columnId,
+                                                   const _QorUdmDatacolumnInfo& info);
+  DataGroupParams CalcParamsOfDocument(uint32_t documentId,
+                                       const _QorUdmDatacolumnInfo& info) const;
+  template <class Condition>
+  void RemoveCalcColumnsIf(const Condition& condition);
+
+  void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
+  bool AddManualCopy(const DataGroup& group);
+
+  bool IsWithinReach(int row) const;
+  bool RemoveCellsFrom(uint32_t newCount) EXCLUDES(mRowsMutex);
+
+  // Changes the set that waits, or a new one that is then posted.
+  template <class Change>
+  void ChangePending(uint64_t delayMs, const Change& change) EXCLUDES(mPendingMutex);
+  template <class Condition>
+  void RecomputeIf(const Condition& condition);
 
   // Tells the row reporter and the calculated columns.
   void ReportRows(const std::shared_ptr<DataStore>& store, uint32_t firstRow, uint32_t count,
@@ -356,6 +395,7 @@ class StoreCollection : public DataStoreDelegate,
 
   mutable Mutex mIndexMutex;
   std::shared_ptr<const ColumnIndex> mIndex GUARDED_BY(mIndexMutex);
+  std::atomic<bool> mHasMultiDataset{false};
 
   // Held while a row is inserted into or removed from all columns, so that they stay aligned.
   Mutex mRowsMutex;

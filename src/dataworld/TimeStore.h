@@ -31,26 +31,41 @@ class TimeStore : public DataStoreT<double> {
   virtual bool AddTime(double seconds, int& row);
 
   // The same, telling an existing time from a failure. Looking and inserting are one step, so two
-  // threads never store one time twice. Without `quiet` the column's observers are told.
+  // threads never store one time twice. With `quiet` the caller tells the column's observers.
   virtual Added StoreTime(double seconds, int& row, bool quiet);
 
   uint32_t AddValue(double seconds) override;
   using DataStoreT<double>::AddValue;
+
+  bool SetValue(int row, const pp::Var& value, bool quiet) override;
+  bool InsertValue(int row, double value, bool quiet) override;
+  bool InsertValues(const std::vector<double>& values, uint32_t firstRow) override;
 
   // Shows as many decimal places as the sampling interval (in the stored unit) needs.
   void SetPrecisionFromDelta(double delta);
 
   std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const override;
 
- protected:
-  Added Insert(double time, int& row, bool quiet) EXCLUDES(mTimeMutex);
-
  private:
-  bool Find(double time, int& row) const REQUIRES(mTimeMutex);
-  uint32_t PlaceFor(double time) const REQUIRES(mTimeMutex);
+  // Where a time is, or where it belongs.
+  struct Place {
+    int row;
+    bool exists;
+  };
+
+  bool IsReady(const char* operation) const;
+  Added Insert(double time, int& row, bool quiet) EXCLUDES(mTimeMutex);
+  Place Locate(double time) const REQUIRES(mTimeMutex);
+  Place Search(double time, int count) const REQUIRES(mTimeMutex);
+  Place Scan(double time, int count, const std::function<double(double)>& transform) const;
+  bool IsAscending() const REQUIRES(mTimeMutex);
+  void ForgetOrder() EXCLUDES(mTimeMutex);
 
   mutable Mutex mTimeMutex;
-  mutable int mLastRow GUARDED_BY(mTimeMutex) = 0;  // where the last search ended
+  mutable int mLastRow GUARDED_BY(mTimeMutex) = 0;  // where the last time was found or put
+  // Whether the cells are in ascending order with none empty, as far as that is known.
+  enum class Order { kUnknown, kAscending, kMixed };
+  mutable Order mOrder GUARDED_BY(mTimeMutex) = Order::kUnknown;
 };
 
 }  // namespace qor

@@ -1,0 +1,292 @@
+#include "src/calc/CalcChangeSet.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdarg>
+
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+
+namespace qor {
+namespace {
+
+__attribute__((format(printf, 1, 2))) void Trace(const char* format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  Logger::Instance().LogArguments("NM", LogLevel::kTrace, format, arguments);
+  va_end(arguments);
+}
+
+constexpr char kCircular[] =
+    "CalcChangeSet::Sort: Detected circular dependency between calc columns ";
+
+// The time since the last call, or since it was made.
+class Stopwatch {
+ public:
+  double Milliseconds() {
+    const auto now = std::chrono::steady_clock::now();
+    const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(now - mStart);
+    mStart = now;
+    return static_cast<double>(elapsed.count());
+  }
+
+ private:
+  std::chrono::steady_clock::time_point mStart = std::chrono::steady_clock::now();
+};
+
+// The column when it is calculated, else null.
+std::shared_ptr<CalcStore> Calculated(const std::shared_ptr<DataStore>& store) {
+  return std::dynamic_pointer_cast<CalcStore>(store);
+}
+
+// Such columns look at whole data sets, so nothing in this one has to come before them.
+bool ReadsDataSets(const CalcStore& store) {
+  return store.IsMultiDataset() || store.ReturnsDatasetIds();
+}
+
+bool IsSameColumn(const DataStore& a, const DataStore& b) {
+  return a.GetColumnId() == b.GetColumnId() && a.GetDocumentId() == b.GetDocumentId();
+}
+
+}  // namespace
+
+CalcChangeSet::CalcChangeSet(std::shared_ptr<StoreCollection> dataSet, Experiment& experiment)
+    : mDataSet(std::move(dataSet)), mExperiment(experiment) {}
+
+CalcChangeSet& CalcChangeSet::operator+=(const CalcCellChanges& changes) {
+  const auto [entry, isNew] = mChanges.try_emplace(changes.GetStore()->GetColumnId(), changes);
+  if (!isNew) entry->second += changes;
+  return *this;
+}
+
+CalcChangeSet& CalcChangeSet::operator+=(const CalcChangeSet& other) {
+  for (const auto& [id, changes] : other.mChanges) *this += changes;
+  mFinal.insert(other.mFinal.begin(), other.mFinal.end());
+  mLatest.insert(other.mLatest.begin(), other.mLatest.end());
+  return *this;
+}
+
+void CalcChangeSet::AddRows(const std::shared_ptr<DataStore>& store, uint64_t first,
+                            uint64_t last) {
+  mChanges.try_emplace(store->GetColumnId(), store, mDataSet).first->second.AddBlock(first, last);
+}
+
+CalcCellChanges& CalcChangeSet::GetCellChanges(const std::shared_ptr<CalcStore>& store) {
+  return mChanges.try_emplace(store->GetColumnId(), store, mDataSet).first->second;
+}
+
+bool CalcChangeSet::HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const {
+  const auto entry = mChanges.find(store->GetColumnId());
+  return entry != mChanges.end() && entry->second.GetRowCount() != 0;
+}
+
+std::vector<uint32_t> CalcChangeSet::Sort() const {
+  std::vector<uint32_t> order;
+  std::set<uint32_t> placed;
+  const auto fail = [](std::vector<uint32_t> ids, const std::string& message) {
+    Logger::Instance().Log("NM", LogLevel::kError, message);
+    throw circular_dependency(std::move(ids), message);
+  };
+
+  for (bool again = !mChanges.empty(); again;) {
+    Trace("Start of a pass.");
+    again = false;
+    const size_t placedBefore = placed.size();
+    std::set<std::pair<uint32_t, uint32_t>> waiting;
+
+    for (const auto& [id, changes] : mChanges) {
+      Trace("column %u", id);
+      const auto store = Calculated(changes.GetStore());
+      if (!store) {
+        Trace("not CC, moving on");
+        placed.insert(id);
+        continue;
+      }
+      if (placed.contains(id)) continue;
+
+      bool missing = false;
+      if (!ReadsDataSets(*store)) {
+        for (const auto& [triggerId, trigger] : changes.GetTriggerStores()) {
+          Trace("testing trigger %u", triggerId);
+          if (IsSameColumn(*trigger, *store)) {
+            Trace("trigger is self (%u)", triggerId);
+            continue;
+          }
+          if (!Calculated(trigger)) {
+            Trace("skipping non-CC trigger %u", triggerId);
+            continue;
+          }
+          Trace("col %u has trigger %u", id, triggerId);
+          if (placed.contains(triggerId)) {
+            Trace("trigger already added");
+            continue;
+          }
+          Trace("not found in already added map");
+          if (!waiting.insert(std::minmax(id, triggerId)).second)
+            fail({triggerId, id},
+                 kCircular + std::to_string(triggerId) + " and " + std::to_string(id));
+          missing = true;
+          break;
+        }
+      }
+      if (missing) {
+        Trace("missing deps, requesting another pass");
+        again = true;
+      } else {
+        Trace("Not missing deps, adding to added");
+        placed.insert(id);
+        order.push_back(id);
+      }
+      Trace("proceeding to next set of changes");
+    }
+
+    if (placed.size() == placedBefore && again) {
+      std::vector<uint32_t> unplaced;
+      std::string message = kCircular;
+      for (const auto& entry : mChanges) {
+        if (placed.contains(entry.first)) continue;
+        unplaced.push_back(entry.first);
+        message += std::to_string(entry.first) + " ";
+      }
+      fail(std::move(unplaced), message);
+    }
+    Trace("End of a pass");
+  }
+  return order;
+}
+
+std::vector<uint32_t> CalcChangeSet::FindCycles() const {
+  std::vector<uint32_t> result;
+  for (const auto& entry : mChanges) {
+    // Follow the triggers from this column; it is part of a cycle when that leads back to it.
+    std::vector<uint32_t> ahead{entry.first};
+    std::set<uint32_t> seen;
+    while (!ahead.empty()) {
+      const auto changes = mChanges.find(ahead.back());
+      ahead.pop_back();
+      if (changes == mChanges.end()) continue;
+      const auto store = Calculated(changes->second.GetStore());
+      if (!store || ReadsDataSets(*store)) continue;
+      for (const auto& [triggerId, trigger] : changes->second.GetTriggerStores())
+        if (!IsSameColumn(*trigger, *store) && seen.insert(triggerId).second)
+          ahead.push_back(triggerId);
+    }
+    if (seen.contains(entry.first)) result.push_back(entry.first);
+  }
+  return result;
+}
+
+std::vector<uint32_t> CalcChangeSet::SortWithoutCycles() const {
+  try {
+    return Sort();
+  } catch (const circular_dependency&) {
+    // Sort has said so in the log.
+  }
+  CalcChangeSet rest(mDataSet, mExperiment);
+  const std::vector<uint32_t> cycles = FindCycles();
+  const auto isCircular = [&](uint32_t id) { return std::ranges::binary_search(cycles, id); };
+  for (const auto& [id, changes] : mChanges) {
+    if (isCircular(id)) continue;
+    CalcCellChanges reduced(changes.GetStore(), mDataSet);
+    for (const auto& [triggerId, trigger] : changes.GetTriggerStores())
+      if (!isCircular(triggerId)) reduced.AddTriggerStore(trigger);
+    rest += reduced;
+  }
+  return rest.Sort();
+}
+
+void CalcChangeSet::AddReachedRows(CalcCellChanges& changes, const CalcStore& store) const {
+  std::vector<const CalcCellChanges*> triggers;
+  for (const auto& [triggerId, trigger] : changes.GetTriggerStores()) {
+    const auto entry = mChanges.find(triggerId);
+    if (entry == mChanges.end() || IsSameColumn(*trigger, store)) continue;
+    if (!entry->second.GetBlocks().empty()) triggers.push_back(&entry->second);
+  }
+  if (triggers.empty()) return;
+
+  const RowReach reach = store.GetRowReach(*mDataSet);
+  const uint64_t rowCount = mDataSet->GetRowCount();
+  for (const CalcCellChanges* trigger : triggers) {
+    if (reach.singleCell) {
+      changes.AddBlock(0, 0);
+    } else if (reach.all) {
+      // At least one row, so that columns behind this one hear that it became shorter.
+      changes.AddBlock(0, std::max<uint64_t>(rowCount, 1) - 1);
+    } else if (reach.toEnd) {
+      const uint64_t first = trigger->GetBlocks().front().first;
+      changes.AddBlock(first - std::min<uint64_t>(first, reach.widen),
+                       std::max<uint64_t>(rowCount, trigger->GetBlocks().back().second + 1) - 1);
+    } else {
+      changes.AddBlocksWithOffset(*trigger, reach.widen);
+    }
+  }
+}
+
+void CalcChangeSet::UpdateColumn(CalcCellChanges& changes,
+                                 const std::shared_ptr<CalcStore>& store) {
+  AddReachedRows(changes, *store);
+  CalcCellChanges computed = changes;
+  if (!ReadsDataSets(*store)) computed.LimitToRows(mDataSet->GetRowCount());
+  if (computed.GetBlocks().empty()) return;
+
+  Stopwatch stopwatch;
+  const bool done = store->ComputeAndStore(computed, mDataSet);
+  Trace("CalcChangeSet::Update(): CC %u compute took %.1f ms.", store->GetColumnId(),
+        stopwatch.Milliseconds());
+  if (!done) return;
+
+  // Rows may have been added around empty cells; what follows this column hears of them.
+  changes << computed;
+  const DataWorld& world = mExperiment.GetDataWorld();
+  for (const auto& [first, last] : computed.GetBlocks())
+    world.UpdateDataForColumn(store, static_cast<int>(first),
+                              static_cast<uint32_t>(last - first + 1));
+  Trace("CalcChangeSet::Update(): DCC update took %.1f ms.", stopwatch.Milliseconds());
+
+  if (mLatest.contains(store->GetColumnId())) {
+    world.OnColumnUpdated(store->GetColumnId());
+    store->SetLatest(store->_GetNth(0));
+    world.OnLiveReadoutChanged(store);
+  }
+}
+
+void CalcChangeSet::Update() {
+  Stopwatch stopwatch;
+  const std::vector<uint32_t> order = SortWithoutCycles();
+  Trace("CalcChangeSet::Update(): sort took %.1f ms.", stopwatch.Milliseconds());
+
+  for (const uint32_t id : order) {
+    CalcCellChanges& changes = mChanges.at(id);
+    try {
+      UpdateColumn(changes, Calculated(changes.GetStore()));
+    } catch (const std::exception& error) {
+      Logger::Instance().Log("NM", LogLevel::kError, "Could not compute column %u: %s", id,
+                             error.what());
+    }
+  }
+  Trace("CalcChangeSet::Update(): Changes update took %.1f ms.", stopwatch.Milliseconds());
+
+  mExperiment.GetDataWorld().FlushDirtyRows();
+  Trace("CalcChangeSet::Update(): DCC flush took %.1f ms.", stopwatch.Milliseconds());
+}
+
+void CalcChangeSet::Log() const {
+  Logger& logger = Logger::Instance();
+  if (mChanges.empty() || logger.GetDomainLevel("NM") < LogLevel::kDebug) return;
+
+  logger.Log("NM", LogLevel::kDebug, "%s ----------------- start -----------------", "Log");
+  const std::vector<uint32_t> order = SortWithoutCycles();
+  std::string line = "Evaluation order: ";
+  for (const uint32_t id : order) line += std::to_string(id) + " ";
+  logger.Log("NM", LogLevel::kDebug, line);
+  for (const uint32_t id : order) {
+    logger.Log("NM", LogLevel::kDebug, "  CalcChangeSet: col %u", id);
+    mChanges.at(id).Log();
+  }
+  logger.Log("NM", LogLevel::kDebug, "%s ----------------- end -----------------", "Log");
+}
+
+}  // namespace qor

@@ -1,0 +1,156 @@
+// Names, units and other properties of columns and data sets.
+
+#include <set>
+
+#include "src/dataworld/Color.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// The column in which a motion sensor's velocity is to be matched.
+constexpr char kVelocityMatch[] = "CC_MDV";
+
+}  // namespace
+
+bool DataWorld::ChangeColumnProperties(uint32_t columnId, const pp::VarDictionary& properties) {
+  if (properties.Get("name").is_string()) {
+    Log("DataWorld::ChangeColumn called for 'name' -- use ChangeColumnName() instead");
+    return false;
+  }
+  if (properties.Get("unit").is_string()) {
+    Log("DataWorld::ChangeColumn called for 'unit' -- use ChangeUnit() instead");
+    return false;
+  }
+  _QorUdmDatacolumnInfo info;
+  const pp::Var color = properties.Get("color");
+  if (color.is_string() && Color::ConvertStringToUDMColor(color.AsString(), info.color))
+    info.mask |= kQorUdmColumnColor;
+  const pp::Var symbol = properties.Get("symbol");
+  if (symbol.is_number()) {
+    info.pp_style = static_cast<uint32_t>(symbol.AsInt());
+    info.mask |= kQorUdmColumnPPStyle;
+  }
+  if (!info.mask) {
+    Log("DataWorld::ChangeColumn: nothing to change?!");
+    return true;
+  }
+  return qor_udm_datacolumn_set_info(GetExperimentId(), columnId, &info);
+}
+
+bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
+  Log("Unit change: %s", unit.c_str());
+  const auto store = FindStoreForColumn(columnId);
+  const auto group = store ? store->GetGroup() : nullptr;
+  if (!group) {
+    Log("Could not find store for column %u", columnId);
+    return false;
+  }
+  const std::string oldUnit = group->GetParams()->units;
+  if (oldUnit == unit) {
+    Log("No unit change.");
+    return true;
+  }
+
+  const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
+  if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
+    const auto from = sensor->GetActiveConversion();
+    sensorStore->SetUnit(unit, false);
+    if (const auto to = sensor->GetActiveConversion()) {
+      ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit},
+                     sensor->GetDataMode() == SensorDataMode::kMotion);
+      FlushDirtyRows();
+    }
+  }
+  group->SetUnit(unit, false, false);
+  if (const auto reporter = mRowReporter.Lock())
+    reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
+  return true;
+}
+
+void DataWorld::ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion) {
+  // Data sets share groups: the unit of each calculated group changes once.
+  std::set<uint32_t> changedGroups{group.GetGroupId()};
+  const auto convert = [&](StoreCollection& dataSet, const std::shared_ptr<DataStore>& store) {
+    if (!store->TransformValues(change.from, change.to))
+      Log("Failed to transform data for store %u", store->GetColumnId());
+    dataSet.OnStoreUnitChanged(store->GetColumnId(), change.oldUnit, change.newUnit, changedGroups);
+    UpdateDataForColumn(store, 0, dataSet.GetRowCount());
+  };
+
+  for (const uint32_t columnId : group.GetColumnIds()) {
+    std::shared_ptr<StoreCollection> dataSet;
+    const auto store = FindStoreForColumn(columnId, &dataSet);
+    if (!store) continue;
+    convert(*dataSet, store);
+    dataSet->CheckCalcColumns(columnId, 0, dataSet->GetRowCount(), true);
+  }
+  if (!isMotion) return;
+  for (const auto& dataSet : GetStoreCollections()) {
+    if (dataSet->GetKind() != kQorUdmDatasetGraphMatch) continue;
+    for (const auto& store : dataSet->GetStores()) {
+      if (!store->GetGroup()) continue;
+      const auto params = store->GetGroup()->GetParams();
+      if (!params->base && params->sensorMapId == kVelocityMatch) convert(*dataSet, store);
+    }
+  }
+}
+
+bool DataWorld::ChangeSensorUnit(uint32_t sensorId, const std::string& unit) {
+  const uint32_t columnId = GetDataColumnForSensor(sensorId);
+  return columnId && ChangeUnit(columnId, unit);
+}
+
+bool DataWorld::ChangeColumnName(uint32_t columnId, const std::string& name) {
+  Logger& logger = Logger::Instance();
+  const auto latest = GetLatestStoreCollection();
+  const auto store = latest ? latest->GetDataStore(columnId) : nullptr;
+  if (!store) {
+    logger.Log("NM", LogLevel::kError, "%s, %d: no store for col %u", __func__, __LINE__, columnId);
+    return false;
+  }
+  const auto& group = store->GetGroup();
+  if (!group) {
+    logger.Log("NM", LogLevel::kError, "%s, %d: no group for col %u", __func__, __LINE__, columnId);
+    return false;
+  }
+  const auto other = mGroups.GetGroupByName(name);
+  if (!group->GetParams()->allowDuplicateName && other && other != group) {
+    logger.Log("NM", LogLevel::kError, "%s, %d: Name '%s' already used by group %u", __func__,
+               __LINE__, name.c_str(), other->GetGroupId());
+    return false;
+  }
+  Log("%s: changing column name to %s", __func__, name.c_str());
+  _QorUdmDatacolumnInfo info;
+  info.name = name.c_str();
+  info.mask = kQorUdmColumnName;
+  if (!qor_udm_datacolumn_set_info(GetExperimentId(), columnId, &info)) {
+    Log("Failed to update column name in UDM");
+    return false;
+  }
+  group->SetName(name, false, false);
+  return true;
+}
+
+bool DataWorld::ChangeDataSetName(uint32_t dataSetId, const std::string& name) {
+  _QorUdmDatasetInfo info;
+  info.name = name.c_str();
+  info.mask = kQorUdmDatasetName;
+  const bool done = qor_udm_dataset_set_info(GetExperimentId(), dataSetId, &info);
+  if (!done) Log("Failed to update dataset name in UDM");
+  return done;
+}
+
+bool DataWorld::ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType type) {
+  if (!qor_udm_datacolumn_set_data_type(GetExperimentId(), columnId, type)) return false;
+  if (const auto store = FindStoreForColumn(columnId))
+    UpdateDataForColumn(store, 0, store->GetCount());
+  return true;
+}
+
+}  // namespace qor

@@ -1,0 +1,182 @@
+// What the data world hears of the document, and what it tells its observer and the row reporter.
+
+#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/DataStore.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+
+namespace qor {
+
+// Document callbacks run on whatever thread changed the document. Unregistering waits for them, so
+// the data world is there while one runs.
+
+void DataWorld::DataSetCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t dataSetId, uint32_t,
+                                uint32_t, void* self) {
+  if (signal != kQorUdmSignalDatasetProperties) {
+    Log("%s: Unexpected signal %d", "udm_dataset_cb", signal);
+    return;
+  }
+  const auto& world = *static_cast<const DataWorld*>(self);
+  world.OnDataSetUpdated(dataSetId);
+  // Columns that show names of data sets follow. That walks through all columns: the loop's work.
+  world.mExperiment.GetMessageLoop().PostWork([owner = world.mExperiment.weak_from_this()] {
+    if (const auto experiment = owner.lock()) experiment->GetDataWorld().CheckDataSetsCalcColumns();
+  });
+}
+
+void DataWorld::ColumnCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t, uint32_t columnId,
+                               uint32_t mask, void* self) {
+  if (signal != kQorUdmSignalColumnUpdated && signal != kQorUdmSignalColumnProperties) {
+    Log("%s: Unexpected signal %d", "udm_datacolumn_cb", signal);
+    return;
+  }
+  static_cast<const DataWorld*>(self)->OnColumnUpdated(columnId);
+  if (signal == kQorUdmSignalColumnProperties)
+    Log("%s: Column[%u] properties changed (mask 0x%x)", "udm_datacolumn_cb", columnId, mask);
+}
+
+void DataWorld::ListenToDataSet(uint32_t dataSetId) {
+  mDataSetCallbackIds[dataSetId] =
+      qor_udm_dataset_on_properties(GetExperimentId(), dataSetId, DataSetCallback, this);
+}
+
+void DataWorld::ListenToColumn(uint32_t columnId) {
+  const uint32_t documentId = GetExperimentId();
+  mColumnCallbackIds[columnId] = {
+      qor_udm_datacolumn_on_updated(documentId, columnId, ColumnCallback, this),
+      qor_udm_datacolumn_on_properties(documentId, columnId, ColumnCallback, this)};
+}
+
+void DataWorld::StopListeningToDataSet(uint32_t dataSetId) {
+  const auto entry = mDataSetCallbackIds.extract(dataSetId);
+  if (entry) qor_udm_dataset_unregister_callback(GetExperimentId(), dataSetId, entry.mapped());
+}
+
+void DataWorld::StopListeningToColumn(uint32_t columnId) {
+  const auto entry = mColumnCallbackIds.extract(columnId);
+  if (!entry) return;
+  const auto [updated, properties] = entry.mapped();
+  qor_udm_datacolumn_unregister_callback(GetExperimentId(), columnId, updated);
+  qor_udm_datacolumn_unregister_callback(GetExperimentId(), columnId, properties);
+}
+
+void DataWorld::StopListening() {
+  while (!mColumnCallbackIds.empty()) StopListeningToColumn(mColumnCallbackIds.begin()->first);
+  while (!mDataSetCallbackIds.empty()) StopListeningToDataSet(mDataSetCallbackIds.begin()->first);
+}
+
+// ---- columns that data sets make and lose
+
+void DataWorld::_OnDataStoreAdded(const StoreCollection& dataSet, std::shared_ptr<DataStore> store,
+                                  std::shared_ptr<DataStore> sibling, bool before) {
+  if (!store) {
+    Log("Missing DataStore");
+    return;
+  }
+  if (mCreatingStores || mLoading) return;
+  AddDataColumn(std::move(store), dataSet.GetId(), sibling ? sibling->GetColumnId() : 0, before);
+}
+
+void DataWorld::_OnDataStoreRemoved(const StoreCollection&, std::shared_ptr<DataStore> store) {
+  if (store->GetColumnId()) {
+    RemoveDataColumn(store->GetColumnId());
+  } else {
+    Log("DataWorld::_OnDataStoreRemoved: Unable to find column for storeId=%d",
+        store->GetColumnId());
+  }
+  if (store->GetGroup()) RemoveColumnGroupInternal(store->GetGroupId());
+}
+
+uint32_t DataWorld::AddDataColumn(std::shared_ptr<DataStore> store, uint32_t dataSetId,
+                                  uint32_t siblingColumnId, bool prepend) {
+  if (!store) {
+    Log("Missing DataStore");
+    return 0;
+  }
+  const uint32_t columnId = store->GetColumnId();
+  Log("AddDataColumn to ds %u (siblingColId %u, prepend %d)", dataSetId, siblingColumnId, prepend);
+  RecordForeignId(columnId, store->GetForeignId());
+  if (store->GetGroup()) RecordForeignId(store->GetGroupId(), store->GetForeignGroupId());
+  if (const auto delegate = mDelegate.Lock())
+    delegate->OnColumnAdded(columnId, siblingColumnId, prepend);
+  ListenToColumn(columnId);
+  return columnId;
+}
+
+void DataWorld::RemoveDataColumn(uint32_t columnId) {
+  if (!columnId) return;
+  ForgetForeignId(columnId);
+  StopListeningToColumn(columnId);
+  qor_udm_datacolumn_remove(GetExperimentId(), columnId);
+  if (const auto delegate = mDelegate.Lock()) delegate->OnColumnRemoved(columnId);
+}
+
+// ---- reports, passed on
+
+void DataWorld::SetDelegate(std::weak_ptr<DataWorldDelegate> delegate) {
+  mDelegate.Set(std::move(delegate));
+}
+
+void DataWorld::OnGroupAdded(std::shared_ptr<DataGroup> group, std::shared_ptr<DataGroup> sibling,
+                             bool before) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnGroupAdded(group, sibling, before);
+}
+
+void DataWorld::OnGroupRemoved(std::shared_ptr<DataGroup> group) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnGroupRemoved(group);
+}
+
+void DataWorld::OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnGroupPropertiesChanged(group);
+}
+
+void DataWorld::OnDataSetUpdated(uint32_t dataSetId) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnDataSetUpdated(dataSetId);
+}
+
+void DataWorld::OnColumnUpdated(uint32_t columnId) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnColumnUpdated(columnId);
+}
+
+void DataWorld::OnLiveReadoutChanged(std::shared_ptr<DataStore> store) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnLiveReadoutChanged(store);
+}
+
+void DataWorld::OnStrikethroughChanged(uint32_t dataSetId, uint32_t columnId,
+                                       pp::VarArray rows) const {
+  if (const auto delegate = mDelegate.Lock())
+    delegate->OnStrikethroughChanged(dataSetId, columnId, std::move(rows));
+}
+
+void DataWorld::UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int row,
+                                    uint32_t count) const {
+  if (const auto reporter = mRowReporter.Lock()) reporter->UpdateDataForColumn(store, row, count);
+}
+
+void DataWorld::UpdateDataSetRowAdded(uint32_t dataSetId, int row) const {
+  if (const auto reporter = mRowReporter.Lock()) reporter->UpdateDataSetRowAdded(dataSetId, row);
+}
+
+void DataWorld::FlushDirtyRows() const {
+  if (const auto reporter = mRowReporter.Lock()) reporter->FlushDirtyRows();
+}
+
+// ---- calculated columns of all data sets
+
+void DataWorld::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) const {
+  for (const auto& dataSet : GetStoreCollections()) dataSet->CheckMultiDatasetCalcColumns(changes);
+}
+
+void DataWorld::CheckDataSetsCalcColumns() const {
+  for (const auto& dataSet : GetStoreCollections()) dataSet->CheckDataSetsCalcColumns();
+}
+
+bool DataWorld::HasMultiDatasetColumns() const {
+  for (const auto& dataSet : *DataSetSnapshot())
+    if (dataSet->HasMultiDatasetColumns()) return true;
+  return false;
+}
+
+}  // namespace qor

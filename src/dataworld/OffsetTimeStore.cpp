@@ -1,0 +1,75 @@
+#include "src/dataworld/OffsetTimeStore.h"
+
+#include <cmath>
+
+namespace qor {
+namespace {
+
+constexpr double kNoMultiplier = 1e-9;  // a difference that is none
+
+}  // namespace
+
+OffsetTimeStore::OffsetTimeStore(StoreCollection& dataSet, uint32_t columnId,
+                                 const _QorUdmDatacolumnInfo& info, uint32_t siblingColumnId,
+                                 bool before)
+    : TimeStore(dataSet, columnId, info, siblingColumnId, before) {
+  ResetOffset();
+}
+
+OffsetTimeStore::OffsetTimeStore(const OffsetTimeStore& other, uint32_t columnId,
+                                 StoreCollection& dataSet)
+    : TimeStore(other, columnId, dataSet), mOffset(other.mOffset.load()) {}
+
+void OffsetTimeStore::ResetOffset() {
+  mOffset = GetCount() ? _GetNthUnmodified(0) : 0.0;
+}
+
+bool OffsetTimeStore::SetMultiplier(double multiplier) {
+  if (!(std::abs(multiplier) >= kNoMultiplier)) return false;  // also NaN
+  return std::abs(mMultiplier.exchange(multiplier) - multiplier) >= kNoMultiplier;
+}
+
+double OffsetTimeStore::_GetNth(int row) const {
+  return ModifyTime(_GetNthUnmodified(row));
+}
+
+void OffsetTimeStore::ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const {
+  TimeStore::ReadValues(first, values, skipStruck);
+  for (double& value : values) value = ModifyTime(value);
+}
+
+bool OffsetTimeStore::GetValue(int row, double& value) const {
+  value = _GetNth(row);
+  return true;
+}
+
+TimeStore::Added OffsetTimeStore::StoreTime(double seconds, int& row, bool quiet) {
+  const Added added = TimeStore::StoreTime(seconds, row, quiet);
+  if (added == Added::kInserted) ResetOffset();
+  return added;
+}
+
+bool OffsetTimeStore::Remove(int row, bool quiet) {
+  const bool removed = TimeStore::Remove(row, quiet);
+  ResetOffset();
+  return removed;
+}
+
+bool OffsetTimeStore::ConvertVideoTime(bool toStored, double time, double& result) const {
+  int row = 0;
+  if (toStored) {
+    if (!FindTime(time, row, [this](double stored) { return ModifyTime(stored); })) return false;
+    result = _GetNthUnmodified(row);
+  } else {
+    if (!FindTime(time, row)) return false;
+    result = _GetNth(row);
+  }
+  return true;
+}
+
+std::shared_ptr<DataStore> OffsetTimeStore::Clone(uint32_t columnId,
+                                                  StoreCollection& dataSet) const {
+  return std::make_shared<OffsetTimeStore>(*this, columnId, dataSet);
+}
+
+}  // namespace qor

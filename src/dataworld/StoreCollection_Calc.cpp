@@ -1,0 +1,276 @@
+// How calculated columns follow the columns that they are computed from.
+
+#include <algorithm>
+#include <cmath>
+
+#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// Whether the formula calls a function whose name contains the text.
+bool CallsFunction(const Expression& expression, const char* text) {
+  bool found = false;
+  expression.TraverseSymbols([&](const std::shared_ptr<_Symbol>& symbol) {
+    if (symbol->GetType() == SymbolType::kFunction)
+      found |=
+          static_cast<const Function&>(*symbol).GetValue().name.find(text) != std::string::npos;
+  });
+  return found;
+}
+
+}  // namespace
+
+// ---- noting changes: any thread
+
+void StoreCollection::CheckCalcColumns(uint32_t columnId, int firstRow, uint32_t count, bool full) {
+  const auto index = GetIndex();
+  const uint32_t position = index->PositionOf(columnId);
+  if (!count || firstRow < 0 || position == ColumnIndex::kNoPosition) return;
+  const auto& store = index->GetStores()[position];
+  const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+  if (!calculated && !index->IsFollowed(position) && !World().HasMultiDatasetColumns()) return;
+
+  uint64_t first = static_cast<uint64_t>(firstRow);
+  uint64_t last = first + count - 1;
+  if (calculated) {
+    const auto equation = calculated->GetEquation();
+    if (equation && equation->ZeroCellOnly()) first = last = 0;
+  }
+  ChangePending(20, [&](CalcChangeSet& changes) {
+    changes.AddRows(store, first, last);
+    if (full) changes.SetFinal(columnId);
+  });
+}
+
+void StoreCollection::ScheduleCalcColumnUpdate(std::shared_ptr<CalcChangeSet> changes,
+                                               uint64_t delayMs) {
+  if (!changes || changes->IsEmpty()) return;
+  ChangePending(delayMs, [&](CalcChangeSet& pending) { pending += *changes; });
+}
+
+template <class Change>
+void StoreCollection::ChangePending(uint64_t delayMs, const Change& change) {
+  {
+    MutexLock lock(mPendingMutex);
+    const bool isFirst = !mPending;
+    if (isFirst) mPending = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+    change(*mPending);
+    if (!isFirst) return;
+  }
+  // The set is taken at the earliest by this very item, so it may be posted after the lock.
+  mExperiment.GetMessageLoop().PostWork(
+      [dataSet = shared_from_this(), owner = mExperiment.weak_from_this()] {
+        // Without its experiment there is nothing left to compute for.
+        if (const auto experiment = owner.lock()) dataSet->PerformCalcColumnUpdate();
+      },
+      delayMs);
+}
+
+// ---- computing: the experiment's loop
+
+void StoreCollection::PerformCalcColumnUpdate() {
+  std::shared_ptr<CalcChangeSet> changes;
+  {
+    MutexLock lock(mPendingMutex);
+    changes.swap(mPending);
+  }
+  if (!changes) return;
+  GetCalcChangeSet(*changes);
+  changes->Log();
+  changes->Update();
+  if (World().HasMultiDatasetColumns()) World().CheckMultiDatasetCalcColumns(*changes);
+}
+
+void StoreCollection::GetCalcChangeSet(CalcChangeSet& changes) const {
+  const auto index = GetIndex();
+  std::vector<std::shared_ptr<DataStore>> triggers;
+  for (const auto& entry : changes.GetChanges()) triggers.push_back(entry.second.GetStore());
+
+  while (!triggers.empty()) {
+    const auto trigger = std::move(triggers.back());
+    triggers.pop_back();
+    const bool isFinal = changes.IsFinal(trigger->GetColumnId());
+    Logger::Instance().Log("NM", LogLevel::kTrace, "%s, %d: getting changes for trigger group %u",
+                           __func__, __LINE__, trigger->GetGroupId());
+
+    for (const size_t position : index->GetDependents(*trigger)) {
+      const auto& [store, equation] = index->GetCalculated()[position];
+      if (equation->MultiDataset() || equation->ReturnsDatasetIds()) continue;
+      if (!isFinal && equation->UpdateOnEndOfCollectionOnly()) continue;
+      const uint32_t columnId = store->GetColumnId();
+      Logger::Instance().Log("NM", LogLevel::kTrace, "%s, %d: processing col %u", __func__,
+                             __LINE__, columnId);
+
+      const bool isNew = !changes.GetChanges().contains(columnId);
+      const bool becomesFinal = isFinal && !changes.IsFinal(columnId);
+      changes.GetCellChanges(store).AddTriggerStore(trigger);
+      if (becomesFinal) changes.SetFinal(columnId);
+      if (isNew || becomesFinal) triggers.push_back(store);
+    }
+  }
+}
+
+void StoreCollection::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) {
+  const auto index = GetIndex();
+  if (!index->HasMultiDataset()) return;
+
+  auto own = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+  for (const auto& [columnId, columnChanges] : changes.GetChanges()) {
+    if (columnChanges.GetBlocks().empty()) continue;
+    for (const size_t position : index->GetDependents(*columnChanges.GetStore())) {
+      const auto& [store, equation] = index->GetCalculated()[position];
+      if (!equation->MultiDataset()) continue;
+      if (index->IsCircular(position)) {
+        Logger::Instance().Log("NM", LogLevel::kError,
+                               "CalcChangeSet::Sort: Detected circular dependency between calc "
+                               "columns %u and %u",
+                               columnId, store->GetColumnId());
+        continue;
+      }
+      own->AddRows(store, 0, std::max(GetRowCount(), 1U) - 1);
+      own->SetFinal(store->GetColumnId());
+    }
+  }
+  if (own->IsEmpty()) return;
+  ScheduleCalcColumnUpdate(std::move(own), 0);
+  World().CheckDataSetsCalcColumns();
+}
+
+void StoreCollection::CheckDataSetsCalcColumns() {
+  const auto index = GetIndex();
+  if (!index->HasDataSetIds()) return;
+  auto changes = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+  for (const auto& [store, equation] : index->GetCalculated())
+    // One row more than there are: room for a data set that was just added.
+    if (equation->ReturnsDatasetIds()) changes->AddRows(store, 0, store->GetCount());
+  ScheduleCalcColumnUpdate(std::move(changes));
+}
+
+// ---- other reasons to compute
+
+template <class Condition>
+void StoreCollection::RecomputeIf(const Condition& condition) {
+  for (const auto& [store, equation] : GetIndex()->GetCalculated())
+    if (condition(*equation)) CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
+}
+
+bool StoreCollection::CheckCalcColumns(const std::string& name) {
+  RecomputeIf([&](const CalcStoreEq& equation) {
+    return equation.GetPackage().GetVariableIds().contains(name);
+  });
+  return true;
+}
+
+void StoreCollection::DerivativePointsChanged() {
+  RecomputeIf([](const CalcStoreEq& equation) {
+    return CallsFunction(equation.GetPackage().GetExpression(), "Derivative") ||
+           equation.GetPackage().GetVariableIds().contains("$__rateBasedDerivativePts");
+  });
+}
+
+void StoreCollection::SmoothingPointsChanged() {
+  RecomputeIf([](const CalcStoreEq& equation) {
+    return CallsFunction(equation.GetPackage().GetExpression(), "smooth");
+  });
+}
+
+bool StoreCollection::UpdateOnEndOfCollectionOnlyCalcColumn(
+    const std::shared_ptr<DataStore>& store) {
+  const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+  const auto equation = calculated ? calculated->GetEquation() : nullptr;
+  return equation && equation->UpdateOnEndOfCollectionOnly();
+}
+
+void StoreCollection::UpdateEndOfCollectionCalcColumns() {
+  for (const auto& [store, equation] : GetIndex()->GetCalculated()) {
+    if (!equation->UpdateOnEndOfCollectionOnly()) continue;
+    const uint32_t columnId = store->GetColumnId();
+    CheckCalcColumns(columnId, 0, GetRowCount(), true);
+    if (equation->ZeroCellOnly() && GetRowCount())
+      ChangePending(20, [&](CalcChangeSet& changes) { changes.SetLatestAfterUpdate(columnId); });
+  }
+  World().OnDataSetUpdated(mDataSetId);
+}
+
+bool StoreCollection::UpdateCalcStoreEq(int columnId, const DataGroupParams& params) {
+  const auto store =
+      std::dynamic_pointer_cast<CalcStore>(GetDataStore(static_cast<uint32_t>(columnId)));
+  if (!store) return true;
+
+  CalcStoreEq equation(params.calcEquation, params.expression, GetDocumentId());
+  const auto present = store->GetEquation();
+  if (equation.GetType() != CalcStoreEq::kCenterOfMass && present && *present == equation) {
+    Log("Custom equation has not changed, NOP");
+    return true;
+  }
+  int position = 0;
+  for (const uint32_t groupId : params.calcDependentGroups) {
+    auto dependency = GetDataStoreByGroupId(groupId);
+    if (!dependency) dependency = GetDataStore(groupId);
+    if (dependency) {
+      equation.SetColumn(position, dependency->GetColumnId(), dependency->GetGroupId());
+    } else {
+      Log("StoreCollection::UpdateCalcStoreEq: unable to find store for storeId=%d", columnId);
+    }
+    ++position;
+  }
+  store->SetEquation(equation, *this);
+  CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
+  return true;
+}
+
+bool StoreCollection::ComputeCalcColumnsForValue(int columnId, double value,
+                                                 std::map<uint32_t, double>& results) const {
+  const auto index = GetIndex();
+  const auto source = index->FindColumn(static_cast<uint32_t>(columnId));
+  if (!source) return false;
+  for (const size_t position : index->GetDependents(*source)) {
+    const auto& [store, equation] = index->GetCalculated()[position];
+    if (equation->GetNumDependentColumns() != 1) continue;
+    const double result = store->ComputeForValue(*source, value);
+    if (!std::isnan(result)) results.try_emplace(store->GetColumnId(), result);
+  }
+  return true;
+}
+
+// ---- live values
+
+void StoreCollection::OnLiveReadoutChanged(const DataStore& store) {
+  const auto own = GetDataStore(store.GetColumnId());
+  double latest;
+  if (own && own->GetLatest(latest)) SetDependentLatest(own, latest);
+}
+
+void StoreCollection::SetDependentLatest(const std::shared_ptr<DataStore>& store, double latest) {
+  const auto index = GetIndex();
+  for (const size_t position : index->GetDependents(*store)) {
+    const auto& [calculated, equation] = index->GetCalculated()[position];
+    if (equation->GetNumDependentColumns()) calculated->SetLatest(store, latest);
+  }
+}
+
+void StoreCollection::ResetSelectedWavelength() const {
+  for (const auto& store : GetDataStores<SensorStore>()) {
+    const auto& group = store->GetGroup();
+    if (group) {
+      group->SetWavelength(0.0);
+      group->NotifyParams();
+    }
+    const auto sensor = store->GetSensor();
+    if (!sensor || !sensor->IsSpectrumDataMode()) continue;
+    sensor->SetSelectedWavelength(0.0);
+    const auto conversion = sensor->GetActiveConversion();
+    if (group && conversion) group->SetName(conversion->GetColumnName(), false, false);
+  }
+}
+
+}  // namespace qor

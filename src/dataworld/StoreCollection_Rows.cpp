@@ -1,0 +1,444 @@
+// How rows come into a data set, change and leave it.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/EventStore.h"
+#include "src/dataworld/ManualStore.h"
+#include "src/dataworld/OffsetTimeStore.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/WavelengthStore.h"
+#include "src/devices/Data.h"
+#include "src/devices/RemoteLog.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
+
+// These keep their rows when a late measurement brings a new one.
+bool StaysInPlace(const DataStore& store) {
+  return dynamic_cast<const CalcStore*>(&store) || dynamic_cast<const ManualStore*>(&store);
+}
+
+std::shared_ptr<Data> Measurement(double value) {
+  auto data = std::make_shared<Data>();
+  data->kind = Data::kCalibrated;
+  data->calibratedValue = value;
+  return data;
+}
+
+}  // namespace
+
+void StoreCollection::ReportRows(const std::shared_ptr<DataStore>& store, uint32_t firstRow,
+                                 uint32_t count, bool full) {
+  World().UpdateDataForColumn(store, static_cast<int>(firstRow), count);
+  CheckCalcColumns(store->GetColumnId(), static_cast<int>(firstRow), count, full);
+}
+
+// ---- measurements
+
+bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
+                                  const std::shared_ptr<Data>& data, bool full, int& row) {
+  const auto index = GetIndex();
+  const auto& timeStore = index->GetTimeStore();
+  const auto sensorStore = index->FindSensor(sensor->GetId());
+  if (!timeStore || !sensorStore) return false;
+
+  TimeStore::Added added;
+  bool stored = false;
+  uint32_t rowCount = 0;
+  {
+    MutexLock lock(mRowsMutex);
+    added = timeStore->StoreTime(data->time, row, true);
+    if (added == TimeStore::Added::kInserted) {
+      rowCount = ++mRowCount;
+      for (const auto& store : index->GetStores())
+        if (store != timeStore && !StaysInPlace(*store)) store->InsertValue(row, kNaN, true);
+    }
+    if (added != TimeStore::Added::kFailed)
+      stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
+  }
+  if (added == TimeStore::Added::kFailed) {
+    Logger::Instance().Log("NM", LogLevel::kWarning,
+                           "Dropped a measurement of column %u: its time can't be stored",
+                           sensorStore->GetColumnId());
+    return false;
+  }
+  if (stored) {
+    sensorStore->SignalUpdated();
+  } else {
+    Log("Failed to set sensor data at row %d", row);
+  }
+
+  const auto first = static_cast<uint32_t>(row);
+  if (added == TimeStore::Added::kExists) {
+    ReportRows(sensorStore, first, 1, full);
+    ReportRows(timeStore, first, 1, full);
+    return true;
+  }
+  timeStore->SignalUpdated();
+  for (const auto& store : index->GetStores())
+    if (store != timeStore && !StaysInPlace(*store))
+      ReportRows(store, first, rowCount - first, full);
+  ReportRows(timeStore, first, rowCount - first, full);
+  return true;
+}
+
+void StoreCollection::AddSensorTimedData(const std::shared_ptr<Sensor>& sensor,
+                                         const std::shared_ptr<Data>& data, int& row) {
+  IntakeTimed(sensor, data, false, row);
+}
+
+void StoreCollection::AddSensorTimedData(const std::shared_ptr<Sensor>& sensor,
+                                         const std::shared_ptr<Data>& data) {
+  int row = 0;
+  AddSensorTimedData(sensor, data, row);
+}
+
+bool StoreCollection::AddDigitalEventData(const std::shared_ptr<Sensor>& sensor,
+                                          const std::shared_ptr<Data>& data,
+                                          const Companions& companions) {
+  int row = 0;
+  if (!IntakeTimed(sensor, data, true, row)) return false;
+  for (const auto& [companion, measurement] : companions) {
+    const auto store = GetSensorStore(*companion);
+    if (!store || !measurement) return false;
+    store->SetData(static_cast<uint32_t>(row), measurement);
+    ReportRows(store, static_cast<uint32_t>(row), 1, true);
+  }
+  return true;
+}
+
+bool StoreCollection::AppendVolumeData(const std::shared_ptr<Sensor>& dropSensor,
+                                       const std::shared_ptr<Data>& data,
+                                       const Companions& companions) {
+  const auto dropStore = GetSensorStore(*dropSensor);
+  if (!dropStore) return false;
+  const uint32_t row = dropStore->AddValue(ValueOf(*data));
+  RaiseRowCount(row + 1);
+  ReportRows(dropStore, row, 1, true);
+
+  // One companion without a value must not move the values of later drops.
+  bool complete = true;
+  for (const auto& [companion, measurement] : companions) {
+    const auto store = GetSensorStore(*companion);
+    if (!store || !measurement) {
+      complete = false;
+      continue;
+    }
+    store->SetData(row, measurement);
+    ReportRows(store, row, 1, true);
+  }
+  return complete;
+}
+
+void StoreCollection::AddFullSpectrumData(const std::shared_ptr<Sensor>& sensor,
+                                          const std::shared_ptr<Data>& data) {
+  const auto wavelengths = GetWavelengthStore();
+  const auto sensorStore = GetSensorStore(*sensor);
+  if (!wavelengths || !sensorStore) {
+    Log("%s: missing required stores", __func__);
+    return;
+  }
+  std::vector<double> x, y;
+  for (const auto& point : data->points) {
+    x.push_back(point.first);
+    y.push_back(point.second);
+  }
+  const auto count = static_cast<uint32_t>(x.size());
+  if (!wavelengths->AreWavelengthsSet()) {
+    if (wavelengths->SetWavelengths(x.data(), count)) {
+      SetRowCount(count);
+      ReportRows(wavelengths, 0, count, true);
+    } else {
+      Log("Failed to bulk store wavelengths");
+    }
+  }
+  if (sensorStore->SetData(0, y.data(), count)) {
+    ReportRows(sensorStore, 0, count, true);
+  } else {
+    Log("Failed to bulk insert sensor data");
+  }
+}
+
+void StoreCollection::SetSensorData(const std::shared_ptr<Sensor>& sensor,
+                                    const std::shared_ptr<Data>& data, int row) {
+  const auto store = GetSensorStore(*sensor);
+  if (!store) return;
+  if (IsWithinReach(row) && store->SetData(static_cast<uint32_t>(row), data)) {
+    ReportRows(store, static_cast<uint32_t>(row), 1, true);
+  } else {
+    Log("Failed to insert sensor data at row %d", row);
+  }
+}
+
+bool StoreCollection::ImportSensorRemoteData(const std::shared_ptr<Sensor>& sensor) {
+  Logger& logger = Logger::Instance();
+  const auto log = sensor->GetRemoteLog();
+  if (!log) {
+    logger.Log("NM", LogLevel::kError, "*** Sensor %s's channel is null!",
+               sensor->GetName().c_str());
+    return false;
+  }
+  const auto measurements = log->GetRemoteData();
+  if (measurements.empty()) {
+    logger.Log("NM", LogLevel::kDebug, "*** Sensor %s's remote data buffer is empty!",
+               sensor->GetName().c_str());
+    return false;
+  }
+  const auto sensorStore = GetSensorStore(*sensor);
+  const auto timeStore = GetTimeStore();
+  if (!sensorStore || !timeStore) {
+    logger.Log("NM", LogLevel::kError,
+               "ImportSensorRemoteData() could not find correct data stores.");
+    return false;
+  }
+  if (sensorStore->UpdateOfflineOriginData(*sensor))
+    World().OnColumnUpdated(sensorStore->GetColumnId());
+
+  std::vector<double> values, times;
+  for (const auto& measurement : measurements) {
+    values.push_back(measurement->rawValue);
+    times.push_back(timeStore->ScaleTime(measurement->time));
+  }
+  sensorStore->ConvertToActiveUnit(values);
+  sensorStore->InsertValues(values, 0);
+  // The first sensor brings the times; one that logged longer brings those that are missing.
+  const uint32_t known = timeStore->GetCount();
+  if (known < times.size())
+    timeStore->InsertValues({times.begin() + static_cast<ptrdiff_t>(known), times.end()}, known);
+
+  const auto count = static_cast<uint32_t>(values.size());
+  RaiseRowCount(count);
+  // Final at once: no end of a collection follows an import.
+  CheckCalcColumns(sensorStore->GetColumnId(), 0, count, true);
+  CheckCalcColumns(timeStore->GetColumnId(), 0, count, true);
+  log->ClearRemoteData();
+  return true;
+}
+
+bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<double>& values,
+                                         int& row) {
+  const auto timeStore = GetOffsetTimeStore();
+  if (values.empty() || values.size() > 3 || !timeStore) return false;
+  const auto dimension = static_cast<uint32_t>(values.size() - 1);
+  std::array<uint32_t, 2> columns{};
+  if (!qor_udm_vertex_get_columns(GetDocumentId(), mDataSetId, objectId, columns.data(), dimension))
+    return false;
+
+  const Stores stores = GetStores();
+  TimeStore::Added added;
+  bool stored = false;
+  uint32_t rowCount = 0;
+  {
+    MutexLock lock(mRowsMutex);
+    added = timeStore->StoreTime(values.front(), row, true);
+    if (added == TimeStore::Added::kFailed) return false;
+    if (added == TimeStore::Added::kInserted) {
+      rowCount = ++mRowCount;
+      for (const auto& store : stores)
+        if (store != timeStore) store->InsertValue(row, kNaN, true);
+    }
+    stored =
+        qor_udm_vertex_set_double(GetDocumentId(), mDataSetId, objectId, static_cast<uint32_t>(row),
+                                  values.data() + 1, dimension, true);
+  }
+  for (uint32_t i = 0; i < dimension; ++i)
+    if (const auto store = GetDataStore(columns[i])) store->SignalUpdated();
+
+  const auto first = static_cast<uint32_t>(row);
+  if (added == TimeStore::Added::kExists) {
+    if (!stored) return false;
+    for (uint32_t i = 0; i < dimension; ++i)
+      if (const auto store = GetDataStore(columns[i])) ReportRows(store, first, 1, true);
+    ReportRows(timeStore, first, 1, true);
+    return true;
+  }
+  timeStore->SignalUpdated();
+  for (const auto& store : stores)
+    if (store != timeStore) ReportRows(store, first, rowCount - first, true);
+  ReportRows(timeStore, first, rowCount - first, true);
+  return stored;
+}
+
+// ---- what the client changes
+
+// Rows may be added by naming them, up to a limit: an absurd row must not fill the memory.
+bool StoreCollection::IsWithinReach(int row) const {
+  return row >= 0 && static_cast<uint32_t>(row) <= GetRowCount() + kQorUdmMaxRowsPastEnd;
+}
+
+bool StoreCollection::AppendEventData(int columnId, const RowValues& columnValues) {
+  return AppendEventData(columnId, pp::Var(), columnValues);
+}
+
+bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
+                                      const RowValues& columnValues) {
+  const auto store =
+      std::dynamic_pointer_cast<EventStore>(GetDataStore(static_cast<uint32_t>(columnId)));
+  if (!store) {
+    Logger::Instance().Log("NM", LogLevel::kError, "Invalid EventStore id %d", columnId);
+    return false;
+  }
+  const bool numbered = entry.is_undefined() || entry.is_null();
+  const uint32_t row = numbered ? store->AddValue(static_cast<double>(store->GetCount()) + 1)
+                                : store->AddValue(entry);
+  RaiseRowCount(row + 1);
+  ReportRows(store, row, 1, true);
+
+  for (const auto& [sensorColumnId, value] : columnValues) {
+    const auto sensorStore =
+        std::dynamic_pointer_cast<SensorStore>(GetDataStore(static_cast<uint32_t>(sensorColumnId)));
+    if (!sensorStore) continue;
+    sensorStore->SetConvertedData(row, Measurement(value));
+    ReportRows(sensorStore, row, 1, true);
+  }
+  return true;
+}
+
+bool StoreCollection::ForceSetColumnValues(uint32_t groupId, const RowValues& values) {
+  const auto store = GetDataStoreByGroupId(groupId);
+  if (!store) return false;
+  const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
+  for (const auto& [row, value] : values) {
+    if (!IsWithinReach(row)) return false;
+    const auto index = static_cast<uint32_t>(row);
+    const bool written = sensorStore ? sensorStore->SetConvertedData(index, Measurement(value))
+                                     : store->SetValue(row, pp::Var(value), false);
+    if (!written) return false;
+    RaiseRowCount(index + 1);
+    ReportRows(store, index, 1, true);
+  }
+  return true;
+}
+
+bool StoreCollection::UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet) {
+  const auto store = GetDataStore(static_cast<uint32_t>(columnId));
+  if (!store || !IsWithinReach(row)) return false;
+  store->SetValue(row, value, quiet);
+  RaiseRowCount(static_cast<uint32_t>(row) + 1);
+  ReportRows(store, static_cast<uint32_t>(row), 1, true);
+  return true;
+}
+
+// ---- fewer rows, loaded rows
+
+bool StoreCollection::ShortenTo(int count) {
+  if (!IsWithinReach(count)) return false;
+  const auto newCount = static_cast<uint32_t>(count);
+  const uint32_t oldCount = GetRowCount();
+  if (oldCount <= newCount) {
+    SetRowCount(newCount);
+    return true;
+  }
+  const bool removed = RemoveCellsFrom(newCount);
+  for (const auto& store : GetStores()) {
+    store->SignalUpdated();
+    World().UpdateDataForColumn(store, count, oldCount - newCount);
+    if (!std::dynamic_pointer_cast<CalcStore>(store))
+      CheckCalcColumns(store->GetColumnId(), count, oldCount - newCount, true);
+  }
+  return removed;
+}
+
+bool StoreCollection::RemoveAllRows() {
+  const uint32_t oldCount = GetRowCount();
+  const bool removed = RemoveCellsFrom(0);
+  for (const auto& store : GetStores()) {
+    if (const auto wavelengths = std::dynamic_pointer_cast<WavelengthStore>(store))
+      wavelengths->Clear();
+    store->SignalUpdated();
+    World().UpdateDataForColumn(store, -1, 0);
+    if (!std::dynamic_pointer_cast<CalcStore>(store))
+      CheckCalcColumns(store->GetColumnId(), 0, oldCount, true);
+  }
+  return removed;
+}
+
+// Columns may be of different lengths: each loses what it has beyond the new count.
+bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
+  const uint32_t documentId = GetDocumentId();
+  bool removed = true;
+  MutexLock lock(mRowsMutex);
+  const uint32_t columns = qor_udm_datacolumn_count(documentId, mDataSetId);
+  for (uint32_t i = 0; i < columns; ++i) {
+    const uint32_t columnId = qor_udm_datacolumn_get_nth(documentId, mDataSetId, i);
+    const uint32_t cells = qor_udm_datacell_count(documentId, columnId);
+    if (cells > newCount)
+      removed &= qor_udm_datacell_remove(documentId, columnId, newCount,
+                                         static_cast<int32_t>(cells - newCount), true);
+  }
+  SetRowCount(newCount);
+  return removed;
+}
+
+void StoreCollection::LoadRows(uint32_t count) {
+  SetRowCount(count);
+  for (uint32_t row = 0; row < count; ++row)
+    World().UpdateDataSetRowAdded(mDataSetId, static_cast<int>(row));
+}
+
+void StoreCollection::PreallocateStores(uint32_t count) {
+  for (const auto& store : GetStores()) {
+    const bool isTime = std::dynamic_pointer_cast<TimeStore>(store) &&
+                        !std::dynamic_pointer_cast<OffsetTimeStore>(store);
+    if (isTime || std::dynamic_pointer_cast<CalcStore>(store) ||
+        std::dynamic_pointer_cast<SensorStore>(store))
+      store->Preallocate(count, false);
+  }
+}
+
+// ---- struck rows
+
+void StoreCollection::StrikeRows(bool struck, int firstRow, int count) {
+  const int64_t first = std::max(firstRow, 0);
+  const int64_t end = std::min<int64_t>(static_cast<int64_t>(firstRow) + count, GetRowCount());
+  const auto rows = static_cast<uint32_t>(std::max<int64_t>(end - first, 0));
+  for (const auto& store : GetStores()) {
+    const uint32_t columnId = store->GetColumnId();
+    qor_udm_datacolumn_set_struck(GetDocumentId(), columnId, struck, static_cast<uint32_t>(first),
+                                  rows);
+    CheckCalcColumns(columnId, static_cast<int>(first), rows, true);
+    pp::VarArray struckRows;
+    GetStruckRows(columnId, struckRows);
+    World().OnStrikethroughChanged(mDataSetId, columnId, struckRows);
+  }
+}
+
+void StoreCollection::UnstrikeAllRows() {
+  StrikeRows(false, 0, static_cast<int>(GetRowCount()));
+}
+
+bool StoreCollection::GetStruckRows(uint32_t columnId, pp::VarArray& rows) const {
+  if (!HasStore(columnId)) return false;
+  const udm::PinnedColumn cells(GetDocumentId(), columnId);
+  const uint32_t rowCount = GetRowCount();
+  if (!cells.IsNumeric()) {
+    for (uint32_t row = 0; row < std::min(rowCount, cells.Count()); ++row)
+      if (qor_udm_datacell_is_struck(GetDocumentId(), columnId, row))
+        rows.Append(pp::Var(static_cast<int32_t>(row)));
+    return true;
+  }
+  std::vector<double> values(std::min(rowCount, cells.Count()));
+  std::vector<uint8_t> flags(values.size());
+  const uint32_t count = cells.Read(0, values, flags);
+  for (uint32_t row = 0; row < count; ++row)
+    if (flags[row] & kQorUdmCellStruck) rows.Append(pp::Var(static_cast<int32_t>(row)));
+  return true;
+}
+
+bool StoreCollection::IsCellStruck(int columnId, int row) const {
+  const auto store = GetDataStore(static_cast<uint32_t>(columnId));
+  return store && store->IsCellStruck(row);
+}
+
+}  // namespace qor
