@@ -3,8 +3,6 @@
 
 #include "document/internal/Blocks.h"
 
-#include <atomic>
-
 #include "document/internal/Page.h"
 #include "document/internal/PageObjects.h"
 #include "document/internal/Records.h"
@@ -12,9 +10,6 @@
 
 namespace udm {
 namespace {
-
-// All documents draw the ids of their blocks from here.
-std::atomic<uint32_t> _ephememeral_udm_id_counter{262144};
 
 constexpr Field kBlockFields[] = {
     UDM_FIELD(_QorUdmBlockInfo, name, ~0ull, ID),
@@ -34,12 +29,11 @@ xmlNodePtr ensure_section(QorUdmDocument& document, xmlNodePtr& section, Tag tag
   return section;
 }
 
-// Makes an object of a "Block" element. The document may use an id of the common counter for
-// something else already; then it takes the next one.
+// Makes an object of a "Block" element, with the next id that the document doesn't use otherwise.
 void add_block(Change& change, xmlNodePtr element, std::string name) {
   std::shared_ptr<Block> block;
   do {
-    block = std::make_shared<Block>(_ephememeral_udm_id_counter++, name);
+    block = std::make_shared<Block>(next_block_id(), name);
   } while (!change.AddObject(block, element));
 }
 

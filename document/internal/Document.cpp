@@ -136,8 +136,27 @@ namespace udm {
 
 // ---- Object ids ----
 
+namespace {
+
+constexpr uint32_t kFirstBlockId = 262144;
+std::atomic<uint32_t> _ephememeral_udm_id_counter{kFirstBlockId};  // the next block's
+
+}  // namespace
+
 uint32_t qor_udm_document_id_next(QorUdmDocument& document) {
-  return ++document.id_counter;
+  uint32_t last = document.id_counter;
+  uint32_t next;
+  do {
+    next = last + 1;
+    // A document that gets so far passes over the ids that blocks may have.
+    const uint32_t after_blocks = _ephememeral_udm_id_counter;
+    if (next >= kFirstBlockId && next < after_blocks) next = after_blocks;
+  } while (!document.id_counter.compare_exchange_weak(last, next));
+  return next;
+}
+
+uint32_t next_block_id() {
+  return _ephememeral_udm_id_counter++;
 }
 
 uint32_t qor_udm_document_id_try(QorUdmDocument& document, uint32_t wanted) {

@@ -233,6 +233,9 @@ DocumentRef register_document();
 uint32_t qor_udm_document_id_next(QorUdmDocument& document);
 uint32_t qor_udm_document_id_try(QorUdmDocument& document, uint32_t wanted);
 
+// The next id for a block. All documents share that counter; the id may be in use in one of them.
+uint32_t next_block_id();
+
 // ---- Changes ----
 
 // Gathers signals and sends them, in order, when it goes out of scope. Declare it before the lock

@@ -56,19 +56,20 @@ TEST(Blocks, AreFoundByTheirWholeName) {
   qor_udm_document_free(copy);
 }
 
-TEST(Blocks, TakeNoIdThatIsInUse) {
+TEST(Blocks, ShareNoIdWithOtherObjects) {
+  // All documents draw the ids of their blocks from 262144 on. One with blocks gets that far:
   const TestDocument document;
-  _QorUdmBlockInfo block{"first", ""};
-  ASSERT_TRUE(qor_udm_block_info_add(document, &block));
-  // The common counter stands somewhere past 262144; data marks take the ids that come next.
-  const TestDocument other;
-  _QorUdmDataMark mark;
-  ASSERT_EQ(qor_udm_document_try_id(other, 262143), 262143);
-  for (int i = 0; i < 100; ++i) ASSERT_NE(qor_udm_datamark_add(other, &mark), 0);
-  ASSERT_TRUE(qor_udm_block_info_add(other, &block));
-  EXPECT_EQ(Block(other, "first"), "");
-  EXPECT_TRUE(qor_udm_block_info_remove(other, "first"));
-  EXPECT_EQ(qor_udm_datamark_count(other), 100);
+  const _QorUdmBlockInfo block{"name", "info"};
+  const _QorUdmDataMark mark;
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(qor_udm_block_info_add(document, &block));
+  ASSERT_EQ(qor_udm_document_try_id(document, 262143), 262143);
+  for (int i = 0; i < 100; ++i) ASSERT_NE(qor_udm_datamark_add(document, &mark), 0);
+  // and now the next blocks find their ids in use.
+  for (int i = 0; i < 5; ++i) ASSERT_TRUE(qor_udm_block_info_add(document, &block));
+  for (int i = 0; i < 10; ++i) EXPECT_TRUE(qor_udm_block_info_remove(document, "name"));
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_TRUE(qor_udm_datamark_delete(document, qor_udm_datamark_get_nth(document, 0)));
+  }
 }
 
 TEST(DataMarks, KeepLongTextsWhole) {

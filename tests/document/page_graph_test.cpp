@@ -1,6 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <atomic>
+#include <thread>
+
 #include "document/qor_udm_page.h"
 #include "tests/document/PageElements.h"
 
@@ -241,4 +244,36 @@ TEST(Graph, ReadsWhatOldFilesHold) {
   EXPECT_EQ(info.fft.binding_count, 2);
   qor_udm_graph_info_destroy(&info);
   qor_udm_document_free(document);
+}
+
+// Columns go while others plot them, read the plots and save: for the thread sanitizer above all.
+TEST(Graph, IsUsedByManyThreads) {
+  const TestDocument document;
+  const LogLines log;
+  const _QorUdmGraphInfo info;
+  const uint32_t graph = qor_udm_page_graph_add(document, &info);
+  std::atomic<bool> done{false};
+  std::thread reader([&] {
+    while (!done) {
+      uint32_t count = 0;
+      const _QorUdmPlotInfo* plots = nullptr;
+      EXPECT_TRUE(qor_udm_page_graph_get_plots(document, graph, &count, &plots));
+      for (uint32_t i = 0; i < count; ++i) EXPECT_NE(plots[i].base_column_id, 0);
+    }
+  });
+  std::thread saver([&] {
+    while (!done) EXPECT_FALSE(document.Text().empty());
+  });
+  for (int round = 0; round < 50; ++round) {
+    const SomeRun run(document, 5);
+    for (int i = 1; i < 5; ++i) {
+      const _QorUdmPlotInfo plot{run.columns[0], run.columns[i], false};
+      EXPECT_TRUE(qor_udm_page_graph_plot_add(document, graph, &plot));
+    }
+    EXPECT_TRUE(qor_udm_dataset_remove(document, run.dataset));
+  }
+  done = true;
+  reader.join();
+  saver.join();
+  EXPECT_THAT(Plots(document, graph), IsEmpty());
 }
