@@ -31,6 +31,21 @@ void hide_missing(std::span<double> values, const uint8_t* flags) {
   }
 }
 
+uint32_t copy_run(const Cells& cells, uint32_t first, std::span<double> values,
+                  std::span<uint8_t> flags) {
+  if (cells.IsText() || first >= cells.Count()) return 0;
+  const size_t count = std::min<size_t>(values.size(), cells.Count() - first);
+  if (cells.IsWholeColumnEmpty()) {
+    std::fill_n(values.begin(), count, kNaN);
+    if (!flags.empty()) std::fill_n(flags.begin(), count, uint8_t{kQorUdmCellEmpty});
+  } else {
+    std::memcpy(values.data(), &cells.Values()[first], count * sizeof(double));
+    if (!flags.empty()) std::memcpy(flags.data(), &cells.Flags()[first], count);
+    hide_missing(values.first(count), &cells.Flags()[first]);
+  }
+  return static_cast<uint32_t>(count);
+}
+
 // Runs use(column, signals) on a column that is still there.
 template <class Use>
 bool with_column(const std::shared_ptr<QorUdmNode>& node, Use use) {
@@ -84,17 +99,7 @@ uint32_t PinnedColumn::Read(uint32_t first, std::span<double> values,
   uint32_t count = 0;
   with_column(mColumn, [&](Column& column, Signals&) {
     qor::MutexLock lock(column.cells_lock);
-    const Cells& cells = column.cells;
-    if (cells.IsText() || first >= cells.Count()) return false;
-    count = static_cast<uint32_t>(std::min<size_t>(values.size(), cells.Count() - first));
-    if (cells.IsWholeColumnEmpty()) {
-      std::fill_n(values.begin(), count, kNaN);
-      if (!flags.empty()) std::fill_n(flags.begin(), count, uint8_t{kQorUdmCellEmpty});
-      return true;
-    }
-    std::memcpy(values.data(), &cells.Values()[first], count * sizeof(double));
-    if (!flags.empty()) std::memcpy(flags.data(), &cells.Flags()[first], count);
-    hide_missing(values.first(count), &cells.Flags()[first]);
+    count = copy_run(column.cells, first, values, flags);
     return true;
   });
   return count;
