@@ -125,4 +125,11 @@ bool PinnedColumn::Append(std::span<const double> values, uint32_t* row, bool qu
   });
 }
 
+void PinnedColumn::SignalUpdated() const {
+  with_column(mColumn, [](Column& column, Signals& signals) {
+    emit_updated(signals, column);
+    return true;
+  });
+}
+
 }  // namespace udm

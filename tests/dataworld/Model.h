@@ -1,0 +1,86 @@
+#pragma once
+
+#include <limits>
+#include <memory>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/ExperimentFormulas.h"
+#include "src/dataworld/ManualStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/MessageLoop.h"
+
+namespace qor {
+
+inline constexpr double kEmpty = std::numeric_limits<double>::quiet_NaN();
+
+// An experiment with one data set, and short ways to fill it.
+class Model {
+ public:
+  Model()
+      : experiment(std::make_shared<Experiment>(loop, false)), world(experiment->GetDataWorld()) {
+    sCurrent = experiment;
+    FormulaHost::SetFinder([](unsigned) -> std::shared_ptr<const FormulaHost> {
+      return std::make_shared<ExperimentFormulas>(sCurrent.lock());
+    });
+    dataSet = world.CreateStoreCollection(nullptr, nullptr);
+  }
+
+  std::shared_ptr<DataStore> AddColumn(const std::string& name, std::vector<double> values = {}) {
+    auto store = dataSet->CreateManualStore(name, "", false, true);
+    Write(store, 0, values);
+    return store;
+  }
+
+  // Writes cells as a client does.
+  void Write(const std::shared_ptr<DataStore>& store, int row, const std::vector<double>& values) {
+    std::vector<std::pair<int, pp::Var>> cells;
+    for (const double value : values) cells.emplace_back(row++, value);
+    world.UpdateData(store->GetColumnId(), cells, false);
+  }
+
+  std::shared_ptr<CalcStore> AddFormula(const std::string& name, const Expression& formula) {
+    DataGroupParams params = DefaultDataGroupParams(kQorUdmSessionNormal, StoreType::kCalc);
+    params.name = name;
+    params.calcEquation = CalcStoreEq::kCustom;
+    params.expression = formula;
+    const uint32_t groupId = world.CreateCalcColumnGroup(params, 0);
+    return std::dynamic_pointer_cast<CalcStore>(dataSet->GetDataStoreByGroupId(groupId));
+  }
+
+  // Computes what waits, and what that sets off.
+  void Settle() {
+    for (int round = 0; round < 3; ++round)
+      for (const auto& each : world.GetStoreCollections()) each->PerformCalcColumnUpdate();
+  }
+
+  // The cells of a column, one for each row of its data set.
+  std::vector<double> Values(const std::shared_ptr<DataStore>& store) const {
+    std::vector<double> values(dataSet->GetRowCount());
+    store->ReadValues(0, values, false);
+    return values;
+  }
+
+  pp::MessageLoop loop;
+  std::shared_ptr<Experiment> experiment;
+  DataWorld& world;
+  std::shared_ptr<StoreCollection> dataSet;
+
+ private:
+  static inline std::weak_ptr<Experiment> sCurrent;
+};
+
+// A formula's call of a function.
+inline std::shared_ptr<_Symbol> Call(const std::string& name, std::vector<Expression> arguments) {
+  return std::make_shared<Function>(name, std::move(arguments));
+}
+inline Expression Group(const std::shared_ptr<DataStore>& store) {
+  return Expression() << store->GetGroupId();
+}
+
+}  // namespace qor
