@@ -149,8 +149,8 @@ std::string qor_udm_page_graph_get_trace_string(const Graph::Plots& plots, bool 
 
 void read_pairs(const Graph& graph, bool right_axis, Graph::Plots& plots) {
   uint32_t elements = 0;
-  for (xmlNodePtr pairs : children(graph.element, pairs_tag(right_axis))) {
-    elements += pairs != nullptr;
+  for ([[maybe_unused]] xmlNodePtr pairs : children(graph.element, pairs_tag(right_axis))) {
+    ++elements;
   }
   if (elements == 0) {
     if (right_axis) {

@@ -1,9 +1,6 @@
 // What hangs off a graph: integrals, statistics, the peak integrals of chromatograms, and fitted
 // functions. Each is a helper element on the page that names its graph.
 
-#include <algorithm>
-#include <cmath>
-
 #include "document/internal/Column.h"
 #include "document/internal/Graph.h"
 #include "document/internal/Page.h"

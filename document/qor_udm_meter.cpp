@@ -42,6 +42,12 @@ const xmlNode* find_meter(const QorUdmDocument& document, uint32_t column_id)
   return find_child_with(document.page, Tag::PageMeter, Tag::MeterColumnID, column_id);
 }
 
+// Null when the document has no such table; 0 stands for the one that it has.
+xmlNodePtr find_table(const QorUdmDocument& document, uint32_t table_id)
+    REQUIRES_SHARED(document.lock) {
+  return table_id == 0 || table_id == document.page_table_id ? document.page_table : nullptr;
+}
+
 }  // namespace
 
 bool _qor_udm_page_meter_add(QorUdmDocument& document, uint32_t meter_id,
@@ -134,8 +140,7 @@ bool qor_udm_page_table_get_info(QorUdmDocumentId doc, uint32_t table_id, _QorUd
   if (document == nullptr || out == nullptr) return false;
   *out = {};
   qor::ReaderLock lock(document->lock);
-  if (table_id == 0) table_id = document->page_table_id;
-  const xmlNode* table = find_object(*document, {Tag::Page, Tag::PageTable}, table_id);
+  const xmlNode* table = find_table(*document, table_id);
   if (table == nullptr) return false;
   out->visible = get_tag_bool(table, Tag::Visible);
   return true;
@@ -146,9 +151,8 @@ bool qor_udm_page_table_set_info(QorUdmDocumentId doc, uint32_t table_id,
   DocumentRef document = get_document(doc);
   if (document == nullptr || info == nullptr) return false;
   Change change(*document);
-  if (table_id == 0) table_id = document->page_table_id;
-  ensure_table_node(*document, table_id);
-  xmlNodePtr table = find_object(*document, {Tag::Page, Tag::PageTable}, table_id);
+  ensure_table_node(*document, 0);
+  xmlNodePtr table = find_table(*document, table_id);
   if (table == nullptr) return false;
   if (info->mask & kQorUdmTableMaskVisible) {
     document->page_table_visible = info->visible;

@@ -301,9 +301,9 @@ uint32_t qor_udm_page_movie_object_trace_count(QorUdmDocumentId doc, uint32_t mo
   if (document == nullptr) return 0;
   qor::ReaderLock lock(document->lock);
   uint32_t count = 0;
-  for (xmlNodePtr trace :
+  for ([[maybe_unused]] xmlNodePtr trace :
        children(find_object(*document, kMovie, movie_id), Tag::VAMovieObjectTrace)) {
-    count += trace != nullptr;
+    ++count;
   }
   return count;
 }

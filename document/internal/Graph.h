@@ -44,8 +44,8 @@ struct Graph final : QorUdmNode {
 // Logs a graph that isn't there.
 Graph* find_graph(QorUdmDocument& document, uint32_t graph_id) REQUIRES_SHARED(document.lock);
 
-// Add a graph or a meter with an id that the caller has drawn or reserved. False when the document
-// has an object with that id.
+// Add a graph or a meter with an id that the caller has drawn or reserved. A graph whose id another
+// object has is refused with false.
 bool _qor_udm_page_graph_add(QorUdmDocument& document, uint32_t graph_id,
                              const _QorUdmGraphInfo* info) EXCLUDES(document.lock);
 bool _qor_udm_page_meter_add(QorUdmDocument& document, uint32_t meter_id,
