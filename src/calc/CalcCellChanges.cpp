@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataStore.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -141,17 +141,6 @@ CalcCellChanges& CalcCellChanges::operator<<(const CalcCellChanges& other) {
   if (this == &other) return *this;
   for (const auto& [first, last] : other.mBlocks) AddBlock(first, last);
   return *this;
-}
-
-void CalcCellChanges::Log() const {
-  Logger& logger = Logger::Instance();
-  if (const auto calculated = std::dynamic_pointer_cast<CalcStore>(mStore))
-    logger.Log("NM", LogLevel::kDebug, "    equation %u", calculated->GetEquationType());
-  for (const auto& entry : mTriggerStores)
-    logger.Log("NM", LogLevel::kDebug, "      trigger col %u", entry.first);
-  logger.Log("NM", LogLevel::kDebug, "    CalcCellChanges:");
-  for (const auto& [first, last] : mBlocks)
-    logger.Log("NM", LogLevel::kDebug, "      rows <%lu,%lu>", first, last);
 }
 
 void CalcCellChanges::CountRows() {
