@@ -127,7 +127,8 @@ bool update_path(QorUdmDocument& document, const char* path) REQUIRES(document.l
       UDM_LOG(kLogError, "Cannot write document -- no path given, no internal path set");
       return false;
     }
-    const size_t name = data_path.rfind('/') + 1;  // 0 without a '/'
+    if (data_path == kArchivedDocument) return true;  // the file's name is the archive's
+    const size_t name = data_path.rfind('/') + 1;     // 0 without a '/'
     const size_t dot = data_path.rfind('.');
     const bool has_ending = dot != data_path.npos && dot > name;  // not of ".run"
     const std::string ending = has_ending ? data_path.substr(dot + 1) : "";

@@ -12,13 +12,15 @@
 // A document that lives as long as the test's scope.
 class TestDocument {
  public:
-  explicit TestDocument(const char* path = "/data/run1.xmbl", const char* version = "6.1.2") {
+  explicit TestDocument(const char* path = "/data/run1.xmbl", const char* version = "6.1.2",
+                        bool archive = false) {
     _QorUdmNewDocumentInfo info;
     info.path = path;
     info.app_version = version;
     info.build_date = "2020-01-02";
     info.creator_os = kQorUdmOsWindows;
     info.creator_app = kQorUdmAppKelbrin;
+    info.archive = archive;
     mId = qor_udm_document_new(&info);
   }
   ~TestDocument() { qor_udm_document_free(mId); }

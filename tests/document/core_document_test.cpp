@@ -80,6 +80,7 @@ TEST(NewDocument, TakesItsNameFromThePath) {
   for (const auto& [path, name] : cases) {
     EXPECT_THAT(TestDocument(path).Text(), HasSubstr(std::string("<FileName>") + name + "<"));
   }
+  EXPECT_THAT(TestDocument("/x/run.xmbl", "7", true).Text(), HasSubstr("<FileName>run.xmbl<"));
   const TestDocument moved("a.xmbl");
   EXPECT_THAT(Take(qor_udm_document_to_string(moved, "/other/b")), HasSubstr("<FileName>b<"));
 }

@@ -7,6 +7,7 @@
 
 #include "document/internal/Csv.h"
 #include "document/qor_udm_cells.h"
+#include "document/qor_udm_page.h"
 #include "tests/document/DataFixture.h"
 
 // Everything that reads and changes the same columns at once: it must end, and the sanitizers must
@@ -17,6 +18,8 @@ TEST(Threads, ShareADocument) {
   const uint32_t dataset = AddDataset(document, "Run 1");
   const uint32_t numbers = AddColumn(document, dataset, "Numbers", {1, 2, 3});
   const uint32_t texts = AddTextColumn(document, dataset, {"a", "b", "c"});
+  const _QorUdmGraphInfo graph_info;
+  const uint32_t graph = qor_udm_page_graph_add(document, &graph_info);
   std::atomic<uint32_t> signals{0};
   qor_udm_datacolumn_on_updated(
       document, numbers,
@@ -70,6 +73,8 @@ TEST(Threads, ShareADocument) {
           [&](uint32_t) {
             const uint32_t column = AddColumn(document, dataset, "Passing", {1, 2});
             udm::PinnedColumn pinned(document, column);
+            const _QorUdmPlotInfo plot{numbers, column, false};
+            EXPECT_TRUE(qor_udm_page_graph_plot_add(document, graph, &plot));
             EXPECT_TRUE(qor_udm_datacolumn_remove(document, column));
             EXPECT_FALSE(pinned.IsValid());
           }),
@@ -77,4 +82,8 @@ TEST(Threads, ShareADocument) {
   for (std::thread& thread : threads) thread.join();
   for (const std::atomic<uint32_t>& count : rounds) EXPECT_GT(count, 0u);
   EXPECT_GT(signals, 0u);
+  uint32_t plots = 1;
+  const _QorUdmPlotInfo* list;
+  EXPECT_TRUE(qor_udm_page_graph_get_plots(document, graph, &plots, &list));
+  EXPECT_EQ(plots, 0u) << "removed columns are not plotted any more";
 }
