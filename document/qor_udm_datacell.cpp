@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "document/internal/CellAccess.h"
+#include "document/internal/Records.h"
 #include "document/internal/Text.h"
 #include "src/platform/Numbers.h"
 
@@ -142,11 +143,7 @@ bool Column::ReadCells(bool is_text) {
 
 }  // namespace udm
 
-void qor_udm_cell_info_destroy(_QorUdmCellInfo* /*info*/) {}
-
-void qor_udm_cell_info_free(_QorUdmCellInfo* info) {
-  std::free(info);
-}
+UDM_RECORD_LIFETIME(qor_udm_cell_info_destroy, qor_udm_cell_info_free, _QorUdmCellInfo)
 
 // ---- Adding ----
 

@@ -119,14 +119,8 @@ bool _qor_udm_dataset_add(QorUdmDocument& document, uint32_t id, const _QorUdmDa
 
 }  // namespace udm
 
-void qor_udm_dataset_info_destroy(_QorUdmDatasetInfo* record) {
-  if (record) release_members(record->name);
-}
-
-void qor_udm_dataset_info_free(_QorUdmDatasetInfo* record) {
-  qor_udm_dataset_info_destroy(record);
-  std::free(record);
-}
+UDM_RECORD_LIFETIME(qor_udm_dataset_info_destroy, qor_udm_dataset_info_free, _QorUdmDatasetInfo,
+                    record->name)
 
 uint32_t qor_udm_dataset_add(QorUdmDocumentId document_id, const _QorUdmDatasetInfo* info) {
   const DocumentRef document = get_document(document_id);

@@ -82,7 +82,8 @@ std::string get_conversion(const xmlNode* channel, Info* info) {
   if (!element) return {};
   std::string scratch;
   const std::string_view text = text_of(element, scratch);
-  info->conversion_index = qor::SaturateCast<uint32_t>(qor::ParseDouble(text));
+  info->conversion_index =
+      static_cast<uint32_t>(qor::SaturateCast<int32_t>(qor::ParseDouble(text)));
   const size_t blank = text.find(' ');
   if (blank == std::string_view::npos) return {};
   const std::string_view units = text.substr(blank + 1);
@@ -194,17 +195,10 @@ bool _qor_udm_sensor_add(QorUdmDocument& document, uint32_t id, const Info& info
 
 }  // namespace udm
 
-void qor_udm_sensor_info_destroy(Info* info) {
-  if (!info) return;
-  release_members(info->id_name, info->device_name, info->calibration_units,
-                  info->calibration_pretty_units, info->conversion_base_unit,
-                  info->calibration_id_name, info->coefficients);
-}
-
-void qor_udm_sensor_info_free(Info* info) {
-  qor_udm_sensor_info_destroy(info);
-  std::free(info);
-}
+UDM_RECORD_LIFETIME(qor_udm_sensor_info_destroy, qor_udm_sensor_info_free, Info, record->id_name,
+                    record->device_name, record->calibration_units,
+                    record->calibration_pretty_units, record->conversion_base_unit,
+                    record->calibration_id_name, record->coefficients)
 
 uint32_t qor_udm_sensor_add(QorUdmDocumentId document_id, const Info* info) {
   const DocumentRef document = get_document(document_id);

@@ -85,14 +85,8 @@ bool _qor_udm_source_add(QorUdmDocument& document, uint32_t id, const Info& info
 
 }  // namespace udm
 
-void qor_udm_source_info_destroy(Info* info) {
-  if (info) release_members(info->name, info->full_name, info->relay_name, info->relay_address);
-}
-
-void qor_udm_source_info_free(Info* info) {
-  qor_udm_source_info_destroy(info);
-  std::free(info);
-}
+UDM_RECORD_LIFETIME(qor_udm_source_info_destroy, qor_udm_source_info_free, Info, record->name,
+                    record->full_name, record->relay_name, record->relay_address)
 
 uint32_t qor_udm_source_add(QorUdmDocumentId document_id, const Info* info) {
   const DocumentRef document = get_document(document_id);

@@ -198,6 +198,7 @@ void Cells::Remove(uint32_t first, uint32_t n) {
     std::memmove(&mFlags[first], &mFlags[first + n], after);
     mCount -= n;
   }
+  if (Count() == 0) mWholeColumnEmpty = false;
   Changed(first);
 }
 
