@@ -103,20 +103,19 @@ void load_header(QorUdmDocument& document, const char* path) REQUIRES(document.l
   document.set_info(info);
 
   document.file_name = find_child(root, Tag::FileName);
+  if (document.file_name == nullptr) document.file_name = add_node(root, Tag::FileName, "");
   if (path != nullptr) {
-    const std::string name = file_basename(path);
     document.data_path = path;
-    if (document.file_name != nullptr) {
-      set_text(document.file_name, name);
-    } else {
-      document.file_name = add_node(root, Tag::FileName, name);
-    }
+    set_text(document.file_name, file_basename(path));
   } else {
-    if (document.file_name == nullptr) {
-      document.file_name = add_node(root, Tag::FileName, "Untitled.xmbl");
-    }
+    // A save without a path goes there, so the text must not lead into another folder.
     std::string scratch;
-    document.data_path = text_of(document.file_name, scratch);
+    const std::string name(text_of(document.file_name, scratch));
+    document.data_path = name.substr(name.rfind('/') + 1);
+    if (document.data_path.empty()) {
+      document.data_path = "Untitled.xmbl";
+      set_text(document.file_name, document.data_path);
+    }
   }
 
   constexpr Tag kHeaderTags[] = {

@@ -79,6 +79,20 @@ TEST(Open, GivesObjectsWithoutAnIdOfTheirOwnANewOne) {
   EXPECT_LT(qor_udm_document_new_id(document), 1000u);
 }
 
+TEST(Open, NamesADocumentThatHasNoName) {
+  for (const char* text : {"<Document><FileName></FileName></Document>", "<Document/>"}) {
+    const OwnedDocument document(FromText(text));
+    const std::string written = Take(qor_udm_document_to_string(document, nullptr));
+    EXPECT_NE(written.find("<FileName>Untitled.xmbl<"), written.npos) << written;
+  }
+  const OwnedDocument outside(FromText("<Document><FileName>../a/b.txt</FileName></Document>"));
+  EXPECT_NE(Take(qor_udm_document_to_string(outside, nullptr)).find("<FileName>b.xmbl<"),
+            std::string::npos);
+  const OwnedDocument document(FromText("<Document/>", "/data/run1.xmbl"));
+  const std::string written = Take(qor_udm_document_to_string(document, nullptr));
+  EXPECT_NE(written.find("<FileName>run1.xmbl<"), written.npos) << written;
+}
+
 TEST(Open, AnswersWhatIsNoDocument) {
   const std::string bombs[] = {
       "<!DOCTYPE Document [<!ENTITY a \"aaaaaaaaaa\"><!ENTITY b \"&a;&a;&a;&a;&a;\">]>"

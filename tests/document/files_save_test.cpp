@@ -4,10 +4,12 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <chrono>
 #include <cmath>
 #include <filesystem>
 #include <random>
+#include <thread>
 
 #include "tests/document/files_helpers.h"
 #include "tests/document/temporary_folder.h"
@@ -198,6 +200,39 @@ TEST(Attachments, AreFoundByLongNames) {
 
   const OwnedDocument bare(NewDocument(folder / "bare.xmbl"));
   EXPECT_FALSE(Attach(bare, "movie", "bytes"));
+}
+
+// ---- Company ----
+
+TEST(Save, SharesTheDocumentWithOtherThreads) {
+  const TemporaryFolder folder;
+  const OwnedDocument document(NewDocument(folder / "a.xmbl", true));
+  const uint32_t column = AddColumn(document, std::vector<double>(1000, 1.0));
+  ASSERT_TRUE(Attach(document, "movie", "0"));
+  std::atomic<int> saved = 0;
+  std::atomic<int> tried = 0;
+  std::vector<std::thread> threads;
+  for (const char* name : {"a.xmbl", "b.xmbl"}) {
+    threads.emplace_back([&, path = folder / name] {
+      for (int i = 0; i < 20; ++i, ++tried) {
+        saved += qor_udm_document_write(document, path.c_str());
+      }
+    });
+  }
+  threads.emplace_back([&] {
+    for (int i = 1; tried < 40; ++i) {
+      Attach(document, "movie", std::to_string(i % 10));
+      EXPECT_EQ(Attachment(document, "movie").size(), 1u);
+      qor_udm_datacell_set_double(document, column, static_cast<uint32_t>(i % 1000), false, i);
+    }
+  });
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(saved, 40);
+  for (const char* name : {"a.xmbl", "b.xmbl"}) {
+    const OwnedDocument opened(qor_udm_document_open((folder / name).c_str()));
+    EXPECT_EQ(qor_udm_datacell_count(opened, FirstColumn(opened)), 1000u);
+    EXPECT_EQ(Attachment(opened, "movie").size(), 1u);
+  }
 }
 
 // ---- Sudden death ----
