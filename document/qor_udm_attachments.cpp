@@ -243,23 +243,23 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
   document.archive_path = target;
   document.archive_exists = true;
   // An attachment that was replaced meanwhile is still to be written.
-  const auto find = [&](const QorUdmAttachment& saved) {
-    return std::find_if(document.attachments.begin(), document.attachments.end(),
-                        [&](const QorUdmAttachment& now) {
-                          return now.name == saved.name && now.dirty == saved.dirty &&
-                                 now.data == saved.data && now.source_path == saved.source_path;
-                        });
+  std::vector<QorUdmAttachment>& current = document.attachments;
+  const auto find = [](std::vector<QorUdmAttachment>& in, const QorUdmAttachment& saved) {
+    return std::find_if(in.begin(), in.end(), [&](const QorUdmAttachment& now) {
+      return now.name == saved.name && now.dirty == saved.dirty && now.data == saved.data &&
+             now.source_path == saved.source_path;
+    });
   };
   for (const Part& part : plan.parts) {
-    const auto saved = find(*part.attachment);
-    if (part.source == nullptr || saved == document.attachments.end()) continue;
+    const auto saved = find(current, *part.attachment);
+    if (part.source == nullptr || saved == current.end()) continue;
     saved->size = static_cast<uint32_t>(part.Size());
     saved->data = nullptr;
     saved->dirty = false;
   }
   for (const QorUdmAttachment* attachment : plan.lost) {
-    const auto lost = find(*attachment);
-    if (lost != document.attachments.end()) document.attachments.erase(lost);
+    const auto lost = find(current, *attachment);
+    if (lost != current.end()) current.erase(lost);
   }
   return plan.complete;
 }

@@ -146,40 +146,42 @@ bool load_object(Change& change, std::shared_ptr<QorUdmNode> object, xmlNodePtr 
   return false;
 }
 
-void qor_udm_document_load_datacolumns(Change& change, xmlNodePtr dataset, uint32_t dataset_id)
-    REQUIRES(change.document().lock) {
+void qor_udm_document_load_datacolumns(QorUdmDocument& document, Change& change, xmlNodePtr dataset,
+                                       uint32_t dataset_id) REQUIRES(document.lock) {
   uint32_t count = 0;
   for (const xmlNodePtr element : children(dataset, Tag::DataColumn)) {
-    const uint32_t id = claim_id(change.document(), element);
+    const uint32_t id = claim_id(document, element);
     load_object(change, std::make_shared<Column>(id, dataset_id), element);
     ++count;
   }
   if (count == 0) UDM_LOG(kLogError, "dataset %u has no columns!", dataset_id);
 }
 
-void qor_udm_document_load_datasets(Change& change) REQUIRES(change.document().lock) {
+void qor_udm_document_load_datasets(QorUdmDocument& document, Change& change)
+    REQUIRES(document.lock) {
   uint32_t count = 0;
-  for (const xmlNodePtr element : children(change.document().root, Tag::DataSet)) {
-    const uint32_t id = claim_id(change.document(), element);
+  for (const xmlNodePtr element : children(document.root, Tag::DataSet)) {
+    const uint32_t id = claim_id(document, element);
     UDM_LOG(kLogProgress, "dataset[%u] has id %u", count++, id);
     load_object(change, std::make_shared<Dataset>(id), element);
-    qor_udm_document_load_datacolumns(change, element, id);
+    qor_udm_document_load_datacolumns(document, change, element, id);
   }
   if (count == 0) UDM_LOG(kLogProgress, "No datasets in this document.");
 }
 
-void qor_udm_document_load_graphs(Change& change) REQUIRES(change.document().lock) {
+void qor_udm_document_load_graphs(QorUdmDocument& document, Change& change)
+    REQUIRES(document.lock) {
   uint32_t count = 0;
-  for (const xmlNodePtr element : children(change.document().page, Tag::PageGraphCartesian)) {
-    const uint32_t id = claim_id(change.document(), element);
+  for (const xmlNodePtr element : children(document.page, Tag::PageGraphCartesian)) {
+    const uint32_t id = claim_id(document, element);
     UDM_LOG(kLogProgress, "graph[%u] has id %u", count++, id);
     load_object(change, std::make_shared<Graph>(id), element);
   }
   if (count == 0) UDM_LOG(kLogProgress, "No graphs in this document.");
 }
 
-void qor_udm_document_load_sensors(Change& change) REQUIRES(change.document().lock) {
-  QorUdmDocument& document = change.document();
+void qor_udm_document_load_sensors(QorUdmDocument& document, Change& change)
+    REQUIRES(document.lock) {
   if (document.brain == nullptr) {
     UDM_LOG(kLogError, "MBLBrain missing from document");
     return;
@@ -197,8 +199,7 @@ void qor_udm_document_load_sensors(Change& change) REQUIRES(change.document().lo
   if (count == 0) UDM_LOG(kLogProgress, "No sensors in this document.");
 }
 
-void load_objects(Change& change) REQUIRES(change.document().lock) {
-  QorUdmDocument& document = change.document();
+void load_objects(QorUdmDocument& document, Change& change) REQUIRES(document.lock) {
   const xmlNodePtr root = document.root;
   document.notes = find_child(document.page, Tag::PageText);
   document.brain = find_child(root, Tag::MBLBrain);
@@ -213,9 +214,9 @@ void load_objects(Change& change) REQUIRES(change.document().lock) {
     document.time_unit = static_cast<QorUdmTimeUnit>(qor::SaturateCast<uint32_t>(time_unit));
   }
 
-  qor_udm_document_load_datasets(change);
-  qor_udm_document_load_graphs(change);
-  qor_udm_document_load_sensors(change);
+  qor_udm_document_load_datasets(document, change);
+  qor_udm_document_load_graphs(document, change);
+  qor_udm_document_load_sensors(document, change);
   qor_udm_document_load_blocks(change);
   qor_udm_document_load_datamarks(change);
 }
@@ -250,7 +251,7 @@ QorUdmDocumentId qor_udm_document_load(xmlDocPtr tree, const char* path) {
     UDM_LOG(kLogProgress, "id_seed is %u", document->id_counter.load());
     load_header(*document, path);
     load_page_table(*document);
-    load_objects(change);
+    load_objects(*document, change);
     file_format = document->info().file_format;
   }
   if (file_format < 2) {

@@ -8,6 +8,14 @@
 
 using namespace qor;
 
+namespace {
+
+void Enter(SharedMutex& mutex) {
+  ReaderLock lock(mutex);
+}
+
+}  // namespace
+
 TEST(SharedMutex, LetsAReaderInAgainWhileAWriterWaits) {
   SharedMutex mutex;
   std::atomic<bool> written{false};
@@ -19,7 +27,7 @@ TEST(SharedMutex, LetsAReaderInAgainWhileAWriterWaits) {
       written = true;
     });
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    ReaderLock inner(mutex);
+    Enter(mutex);
     EXPECT_FALSE(written);
   }
   writer.join();
