@@ -353,7 +353,6 @@ class FunctionCaller {
 
     const std::shared_ptr<ColumnValues> all = Keep(context, [&] {
       CalcCellChanges rows(changes.GetStore(), changes.GetDataSet());
-      if (changes.GetStore()) rows.AddTriggerStore(changes.GetStore());
       if (context.mRowCount > 0) rows.AddBlock(0, context.mRowCount - 1);
       return Values(mFunction.Compute(rows, mArguments, context));
     });

@@ -6,7 +6,6 @@
 
 #include "document/qor_udm_data.h"
 #include "src/calc/FormulaHost.h"
-#include "src/dataworld/DataStore.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
@@ -92,10 +91,6 @@ double Analysis::Compute(size_t, const Arguments&, Context&) const {
 
 std::vector<double> Analysis::Compute(CalcCellChanges& changes, const Arguments& arguments,
                                       Context& context) const {
-  if (!changes.GetStore()) {
-    Logger::Instance().Log("NM", LogLevel::kTrace, "Analysis::Compute: store not set on changes!");
-    return {kNan};
-  }
   if (!HasRows(changes)) return {kNan};
   const std::vector<double> nothing(changes.GetRowCount(), kNan);
   std::vector<FormulaHost::GroupColumn> columns;
@@ -104,19 +99,12 @@ std::vector<double> Analysis::Compute(CalcCellChanges& changes, const Arguments&
       !ReadRowBlock(arguments, context, columns.size(), block))
     return nothing;
   const auto& triggers = changes.GetTriggerStores();
-  const uint32_t ownColumn = changes.GetStore()->GetColumnId();
-  if (triggers.empty()) {
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: col %u: trigger column not set",
-                           "Compute", __LINE__, ownColumn);
-    return nothing;
-  }
-
   const auto length = static_cast<size_t>(block.length);
   const auto source = std::find_if(columns.begin(), columns.end(), [&](const auto& column) {
-    return column.columnId == triggers.begin()->first;
+    return triggers.size() == 1 && column.columnId == triggers.begin()->first;
   });
-  if (triggers.size() > 1 || source == columns.end()) {
-    // The changed rows can't be told apart by data set, or are the result's own: all is new.
+  if (source == columns.end()) {
+    // The changed rows are the result's own, or can't be told apart by data set: all is new.
     const auto last = static_cast<size_t>(changes.LastRow());
     std::vector<double> values(std::max(last + 1, columns.size() * length), kNan);
     for (size_t i = 0; i < columns.size(); ++i) {
