@@ -376,6 +376,7 @@ class StoreCollection : public DataStoreDelegate,
   void ChangePending(uint64_t delayMs, const Change& change) EXCLUDES(mPendingMutex);
   template <class Condition>
   void RecomputeIf(const Condition& condition);
+  void AddNewRows(CalcChangeSet& changes);
 
   // Tells the row reporter and the calculated columns.
   void ReportRows(const std::shared_ptr<DataStore>& store, uint32_t firstRow, uint32_t count,
@@ -390,6 +391,8 @@ class StoreCollection : public DataStoreDelegate,
   std::atomic<uint32_t> mForeignId{0};
   std::atomic<uint32_t> mKind{kRegular};
   std::atomic<uint32_t> mRowCount{0};
+  // Rows that the calculated columns have been computed for, whatever they depend on.
+  std::atomic<uint32_t> mCoveredRows{0};
   std::shared_ptr<ManualStore> mManualX;
   std::shared_ptr<ManualStore> mManualY;
 

@@ -37,7 +37,9 @@ void StoreCollection::CheckCalcColumns(uint32_t columnId, int firstRow, uint32_t
   if (!count || firstRow < 0 || position == ColumnIndex::kNoPosition) return;
   const auto& store = index->GetStores()[position];
   const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
-  if (!calculated && !index->IsFollowed(position) && !World().HasMultiDatasetColumns()) return;
+  if (!calculated && !index->IsFollowed(position) && !World().HasMultiDatasetColumns() &&
+      (index->GetCalculated().empty() || mCoveredRows >= mRowCount))
+    return;
 
   uint64_t first = static_cast<uint64_t>(firstRow);
   uint64_t last = first + count - 1;
@@ -84,10 +86,23 @@ void StoreCollection::PerformCalcColumnUpdate() {
     changes.swap(mPending);
   }
   if (!changes) return;
+  AddNewRows(*changes);
   GetCalcChangeSet(*changes);
   changes->Log();
   changes->Update();
   if (World().HasMultiDatasetColumns()) World().CheckMultiDatasetCalcColumns(*changes);
+}
+
+// A new row belongs to every column, also to those whose inputs don't reach that far: a formula may
+// have a value where they have none.
+void StoreCollection::AddNewRows(CalcChangeSet& changes) {
+  const uint32_t rowCount = mRowCount;
+  const uint32_t covered = mCoveredRows.exchange(rowCount);
+  if (covered >= rowCount) return;
+  for (const auto& [store, equation] : GetIndex()->GetCalculated())
+    if (!equation->MultiDataset() && !equation->ReturnsDatasetIds() && !equation->ZeroCellOnly() &&
+        !equation->UpdateOnEndOfCollectionOnly())
+      changes.AddRows(store, covered, rowCount - 1);
 }
 
 void StoreCollection::GetCalcChangeSet(CalcChangeSet& changes) const {

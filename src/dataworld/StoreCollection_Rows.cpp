@@ -383,6 +383,7 @@ bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
 
 void StoreCollection::LoadRows(uint32_t count) {
   SetRowCount(count);
+  mCoveredRows = count;  // calculated columns are loaded with their values
   for (uint32_t row = 0; row < count; ++row)
     World().UpdateDataSetRowAdded(mDataSetId, static_cast<int>(row));
 }

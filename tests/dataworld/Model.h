@@ -13,6 +13,7 @@
 #include "src/dataworld/ManualStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
 #include "src/host/MessageLoop.h"
 
 namespace qor {
@@ -24,6 +25,7 @@ class Model {
  public:
   Model()
       : experiment(std::make_shared<Experiment>(loop, false)), world(experiment->GetDataWorld()) {
+    Logger::Instance().SetGlobalLevel(LogLevel::kError);
     sCurrent = experiment;
     FormulaHost::SetFinder([](unsigned) -> std::shared_ptr<const FormulaHost> {
       return std::make_shared<ExperimentFormulas>(sCurrent.lock());
