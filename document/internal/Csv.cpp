@@ -5,13 +5,13 @@
 #include <cmath>
 #include <cstdio>
 #include <limits>
-#include <memory>
 
 #include "document/internal/Cells.h"
 #include "document/internal/Column.h"
 #include "document/internal/Log.h"
 #include "document/qor_udm_cells.h"
 #include "document/qor_udm_page.h"
+#include "src/platform/Files.h"
 #include "src/platform/Numbers.h"
 
 namespace udm {
@@ -19,8 +19,8 @@ namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
-// The longest line that is read from a file, its line feed included.
-constexpr size_t kLongestFileLine = 2047;
+// The longest line that is read from a file, without its line feed.
+constexpr size_t kLongestFileLine = 2046;
 
 // The end of the field that starts at `field`: a separator outside quotes or the line's end.
 // `closed` tells whether the field's quotes are.
@@ -240,26 +240,18 @@ bool TakeLine(std::string_view& text, std::string_view& line) {
   return feed != std::string_view::npos;
 }
 
-struct FileCloser {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, FileCloser>;
-
-// Reads a line of at most kLongestFileLine characters and takes its line feed off. False at the
-// end of the file and for a longer line, which leaves `line` filled.
-bool ReadFileLine(std::FILE* file, char (&buffer)[kLongestFileLine + 1], std::string_view& line) {
-  size_t size = 0;
-  int c = 0;
-  while (size < kLongestFileLine && (c = std::getc(file)) != EOF) {
-    buffer[size++] = static_cast<char>(c);
-    if (c == '\n') break;
-  }
-  line = {buffer, size};
-  if (size && line.back() == '\n') {
-    line.remove_suffix(1);
-    return true;
-  }
-  return size && size < kLongestFileLine && c == EOF;
+bool ReadFile(const char* path, TextBuffer& text) {
+  std::FILE* file = std::fopen(path, "r");
+  if (!file) return false;
+  constexpr size_t kBlock = 1 << 20;
+  size_t read = 0;
+  do {
+    char* block = text.Room(kBlock);
+    read = std::fread(block, 1, kBlock, file);
+    text.Advance(block + read);
+  } while (read > 0);
+  std::fclose(file);
+  return true;
 }
 
 }  // namespace
@@ -344,18 +336,9 @@ bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* pat
     *text = out.Take();
     return true;
   }
-  File file(std::fopen(path, "w"));
-  if (!file) {
-    UDM_LOG(kLogError, "Could not open '%s' for writing", path);
-    return false;
-  }
-  const bool written =
-      out.Size() > 0 && std::fwrite(out.Text().data(), 1, out.Size(), file.get()) == out.Size();
-  if (!written || std::fclose(file.release()) != 0) {
-    UDM_LOG(kLogError, "Failed to write CSV to file");
-    return false;
-  }
-  return true;
+  if (path && out.Size() > 0 && qor::ReplaceFile(path, out.Text())) return true;
+  UDM_LOG(kLogError, "Failed to write CSV to file");
+  return false;
 }
 
 bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t length,
@@ -380,24 +363,27 @@ bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t le
 
 bool parse_csv_file(QorUdmDocumentId document, const char* path, char decimal_mark,
                     char separator) {
-  File file(std::fopen(path, "r"));
-  if (!file) {
-    UDM_LOG(kLogError, "Failed to open '%s' for reading", path);
+  TextBuffer file;
+  if (!path || !ReadFile(path, file)) {
+    UDM_LOG(kLogError, "Failed to open '%s' for reading", path ? path : "");
     return false;
   }
-  char buffer[kLongestFileLine + 1];
+  std::string_view text = file.Text();
   std::string_view line;
-  if (!ReadFileLine(file.get(), buffer, line)) {
+  TakeLine(text, line);
+  if (file.Size() == 0 || line.size() > kLongestFileLine) {
     UDM_LOG(kLogError, "Malformed CSV. Line too long?");
     return false;
   }
   ImportedTable table(document);
   if (!table.Create(csv_split_row(WithoutCarriageReturn(line), separator), false)) return false;
-  while (ReadFileLine(file.get(), buffer, line))
+  while (!text.empty()) {
+    TakeLine(text, line);
+    if (line.size() > kLongestFileLine) {
+      UDM_LOG(kLogError, "Malformed CSV.");
+      return false;
+    }
     if (!table.AddRow(line, decimal_mark, separator)) return false;
-  if (!line.empty()) {
-    UDM_LOG(kLogError, "Malformed CSV.");
-    return false;
   }
   return table.Flush();
 }

@@ -14,7 +14,8 @@
 namespace udm {
 
 // The ordinary data sets' columns as they are at one moment. With `text`, the CSV text goes there
-// (released with free()) and its length in bytes to `length`; without, it is written to the file.
+// (released with free()) and its length in bytes to `length`; without, it takes the file's place.
+// Without any column a file isn't written, and the answer is false.
 // Don't call it inside the document's lock.
 bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* path,
                                       char decimal_mark, char separator, char** text,

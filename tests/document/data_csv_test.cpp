@@ -63,6 +63,23 @@ TEST(CsvExport, WritesOrdinaryDatasetsSideBySide) {
   EXPECT_THAT(Export(document, ',', ','), testing::HasSubstr("\n\"1,5\",\"1\"\n"));
 }
 
+TEST(CsvExport, ReplacesAFileOnlyByData) {
+  const LogLines log;
+  const std::string path = testing::TempDir() + "data_csv_export.csv";
+  const auto write = [&](QorUdmDocumentId document) {
+    return udm::qor_udm_document_as_csv_internal(document, path.c_str(), '.', ',', nullptr,
+                                                 nullptr);
+  };
+  const TestDocument document;
+  AddColumn(document, AddDataset(document, "Run 1"), "a", {1, 2});
+  EXPECT_TRUE(write(document));
+  EXPECT_FALSE(write(TestDocument()));
+  const TestDocument copy;
+  EXPECT_TRUE(udm::parse_csv_file(copy, path.c_str(), '.', ','));
+  EXPECT_EQ(Content(copy), "Run 1:a:1|2|;");
+  std::remove(path.c_str());
+}
+
 TEST(CsvImport, MakesColumnsAndAGraph) {
   const LogLines log;
   const TestDocument document;
