@@ -269,6 +269,15 @@ class DataWorld {
   };
   void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
 
+  // One data set of a document that is being loaded. `groupsByName` names the groups of the first
+  // one's columns.
+  void LoadDataSet(uint32_t documentId, uint32_t dataSetId,
+                   std::map<std::string, uint32_t, std::less<>>& groupsByName,
+                   std::vector<uint32_t>& loadedColumns);
+  void ChooseLatest(uint32_t documentId);
+  void AnnounceReplay(uint32_t documentId) const;
+  void AnnounceGraphs(uint32_t documentId) const;
+
   // Makes the column with `create`, and its copies.
   template <class Create>
   uint32_t CreateColumnGroup(const DataGroupParams& params, uint32_t siblingColumnId,
