@@ -4,13 +4,20 @@ if(NOT EXISTS ${packages}/node-addon-api/napi.h)
   message(WARNING "node-addon-api is missing: run script/setup; the module is left out")
   return()
 endif()
-add_library(qor_native MODULE Node/Module.cpp)
-set_target_properties(qor_native PROPERTIES PREFIX "" SUFFIX ".node")
-target_include_directories(qor_native SYSTEM PRIVATE ${packages}/node-addon-api
-                                                     ${packages}/node-api-headers/include)
-target_compile_definitions(qor_native PRIVATE NAPI_VERSION=8 NODE_ADDON_API_CPP_EXCEPTIONS
-                                              NAPI_CPP_EXCEPTIONS)
-target_link_libraries(qor_native PRIVATE qor_module)
-if(APPLE)
-  target_link_options(qor_native PRIVATE -undefined dynamic_lookup)
-endif()
+
+function(node_addon name source)
+  add_library(${name} MODULE ${source})
+  set_target_properties(${name} PROPERTIES PREFIX "" SUFFIX ".node")
+  target_include_directories(${name} SYSTEM PRIVATE ${packages}/node-addon-api
+                                                    ${packages}/node-api-headers/include)
+  target_compile_definitions(${name} PRIVATE NAPI_VERSION=8 NODE_ADDON_API_CPP_EXCEPTIONS
+                                             NAPI_CPP_EXCEPTIONS)
+  target_link_libraries(${name} PRIVATE ${ARGN})
+  if(APPLE)
+    target_link_options(${name} PRIVATE -undefined dynamic_lookup)
+  endif()
+endfunction()
+
+node_addon(qor_native Node/Module.cpp qor_module)
+# What bench/echo.js measures the module against.
+node_addon(bench_bare_echo bench/echo/bare.cpp PkgConfig::JSONCPP)

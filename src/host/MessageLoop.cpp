@@ -1,6 +1,7 @@
 #include "src/host/MessageLoop.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <exception>
 #include <thread>
@@ -63,10 +64,15 @@ struct MessageLoop::Context {
   uint64_t nextNumber GUARDED_BY(mutex) = 0;
   bool quit GUARDED_BY(mutex) = false;
   bool closed GUARDED_BY(mutex) = false;
+  std::atomic<bool> posted = false;  // since the last look
 
   // Waits until work is due or the loop shall end, and moves the due work out in its order.
   // False when this was the last pass.
   bool TakeDueWork(std::vector<std::function<void()>>& due) EXCLUDES(mutex) {
+    // Requests come in bursts. To look a few more times costs less than to sleep, and it spares the
+    // host's thread from waking this one for each request.
+    for (int i = 0; i < 10 && !posted.exchange(false); ++i) std::this_thread::yield();
+
     qor::MutexLock lock(mutex);
     while (!quit && (queue.empty() || queue.front().due > LoopClock::now())) {
       if (queue.empty()) {
@@ -129,12 +135,16 @@ int32_t MessageLoop::Run() const {
 
 int32_t MessageLoop::PostWork(std::function<void()> work, uint64_t delay) const {
   const std::chrono::milliseconds wait(std::min(delay, kLongestDelay));
-  qor::MutexLock lock(mContext->mutex);
-  if (mContext->closed) return 0;
-  // The time is read under the lock, or two threads could queue in one order and be due in another.
-  mContext->queue.push_back({LoopClock::now() + wait, mContext->nextNumber++, std::move(work)});
-  std::push_heap(mContext->queue.begin(), mContext->queue.end());
-  mContext->changed.NotifyOne();
+  {
+    qor::MutexLock lock(mContext->mutex);
+    if (mContext->closed) return 0;
+    // The time is read under the lock, or two threads could queue in one order and be due in
+    // another.
+    mContext->queue.push_back({LoopClock::now() + wait, mContext->nextNumber++, std::move(work)});
+    std::push_heap(mContext->queue.begin(), mContext->queue.end());
+    mContext->posted = true;
+  }
+  mContext->changed.NotifyOne();  // outside the lock, or the loop would wake only to wait for it
   return 0;
 }
 

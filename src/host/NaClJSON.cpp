@@ -182,6 +182,16 @@ pp::Var Convert(const Json::Value& json) {
   }
 }
 
+// Making a reader takes longer than reading a small message, so each thread keeps one.
+Json::CharReader& GetReader() {
+  thread_local const std::unique_ptr<Json::CharReader> reader = [] {
+    Json::CharReaderBuilder builder;
+    builder["collectComments"] = false;
+    return std::unique_ptr<Json::CharReader>(builder.newCharReader());
+  }();
+  return *reader;
+}
+
 }  // namespace
 
 std::string NaClJSON::ToJSON(const pp::Var& value) {
@@ -193,11 +203,9 @@ std::string NaClJSON::ToJSON(const pp::Var& value) {
 pp::Var NaClJSON::ToVar(std::string_view text) {
   std::string errors;
   try {
-    Json::CharReaderBuilder builder;
-    builder["collectComments"] = false;
-    const std::unique_ptr<Json::CharReader> reader(builder.newCharReader());
     Json::Value root;
-    if (reader->parse(text.data(), text.data() + text.size(), &root, &errors)) return Convert(root);
+    if (GetReader().parse(text.data(), text.data() + text.size(), &root, &errors))
+      return Convert(root);
   } catch (const std::exception& e) {  // the reader throws when the text is nested too deeply
     errors = std::string(e.what()) + "\n";
   }

@@ -56,20 +56,19 @@ bool RPCMethodLambda::Invoke(RPCMessageServer& server, RPCRequest& request) cons
 void RPCMessageServer::ProcessRequest(RPCRequest& request) {
   const int id = request.GetId();
   const std::string name = request.GetMethod();
-  const std::string suffix = " [method:'" + name + "']";
+  const auto refuse = [&](RPCErrorCode code, const std::string& reason) {
+    SendErrorResponse(id, code, reason + " [method:'" + name + "']");
+  };
   const auto method = mMethods.find(name);
   if (method == mMethods.end()) {
-    SendErrorResponse(id, RPCErrorCode::kMethodNotFound,
-                      to_string(RPCErrorCode::kMethodNotFound) + suffix);
+    refuse(RPCErrorCode::kMethodNotFound, to_string(RPCErrorCode::kMethodNotFound));
     return;
   }
   try {
-    if (!method->second.Invoke(*this, request)) {
-      SendErrorResponse(id, RPCErrorCode::kInvalidParameters,
-                        to_string(RPCErrorCode::kInvalidParameters) + suffix);
-    }
+    if (!method->second.Invoke(*this, request))
+      refuse(RPCErrorCode::kInvalidParameters, to_string(RPCErrorCode::kInvalidParameters));
   } catch (const std::invalid_argument& e) {
-    SendErrorResponse(id, RPCErrorCode::kInvalidParameters, e.what() + suffix);
+    refuse(RPCErrorCode::kInvalidParameters, e.what());
   } catch (const std::exception& e) {
     qor::Log(qor::LogLevel::kError, "Method '%s' threw an exception: %s", name.c_str(), e.what());
     SendErrorResponse(id, RPCErrorCode::kInternalError);
