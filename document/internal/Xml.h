@@ -65,7 +65,6 @@ inline ChildRange children(const xmlNode* parent, Tag tag = Tag::NotInTable) {
 std::string_view text_of(const xmlNode* element, std::string& scratch);
 
 void set_text(xmlNodePtr element, std::string_view text);
-void append_node(xmlNodePtr element, std::string_view text);
 
 // ---- Building ----
 

@@ -7,6 +7,7 @@
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/UniqueId.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 
@@ -337,7 +338,7 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
                                                             const DataGroupParams& params,
                                                             uint32_t groupId,
                                                             uint32_t siblingColumnId, bool before) {
-  if (!groupId) groupId = qor_udm_document_new_id(mExperiment.GetId());
+  if (!groupId) groupId = GetUniqueId(mExperiment.GetId());
   auto group = DataGroup::Create(mExperiment, groupId, type, params);
 
   std::shared_ptr<DataGroup> sibling;
