@@ -1,0 +1,344 @@
+// When and in which order calculated columns are computed, and what is told about it.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/devices/Data.h"
+#include "src/platform/LogOutput.h"
+#include "src/sensors/Sensor.h"
+#include "tests/dataworld/Model.h"
+
+namespace qor {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::IsEmpty;
+using testing::Pair;
+
+const std::string kCircular =
+    "CalcChangeSet::Sort: Detected circular dependency between calc columns ";
+
+// Notes what the data model reports, as short texts.
+class Recorder final : public DataWorldDelegate, public RowReporter {
+ public:
+  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override {
+    Note("rows " + std::to_string(store->GetColumnId()) + ": " + std::to_string(row) + "+" +
+         std::to_string(count));
+  }
+  void UpdateDataSetRowAdded(unsigned, int) override {}
+  void FlushDirtyRows() override { Note("flush"); }
+  void UnitChangedFinishedForColumn(int) override {}
+
+  void OnGroupAdded(std::shared_ptr<DataGroup>, std::shared_ptr<DataGroup>, bool) override {}
+  void OnGroupRemoved(std::shared_ptr<DataGroup> group) override {
+    Note("group removed " + std::to_string(group->GetGroupId()));
+  }
+  void OnGroupPropertiesChanged(std::shared_ptr<DataGroup>) override {}
+  void OnDataSetAdded(unsigned) override {}
+  void OnDataSetReady(unsigned) override {}
+  void OnDataSetRemoved(unsigned) override {}
+  void OnDataSetUpdated(unsigned) override {}
+  void OnColumnAdded(unsigned columnId, unsigned, bool) override {
+    Note("added " + std::to_string(columnId));
+  }
+  void OnColumnRemoved(unsigned columnId) override { Note("removed " + std::to_string(columnId)); }
+  void OnColumnUpdated(unsigned) override {}
+  void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) override {
+    double value = kEmpty;
+    store->GetLatest(value);
+    Note("live " + std::to_string(value));
+  }
+  void OnStrikethroughChanged(unsigned, unsigned, pp::VarArray rows) override {
+    std::string text = "struck";
+    for (const auto& row : rows.Elements()) text += " " + std::to_string(row.AsInt());
+    Note(text);
+  }
+  void OnGraphUpdated(unsigned, unsigned) override {}
+  void OnVideoUpdated(unsigned, unsigned) override {}
+  void OnReplayEnabled(bool, unsigned, unsigned, double) override {}
+
+  std::vector<std::string> Take() { return std::exchange(mNotes, {}); }
+
+ private:
+  void Note(std::string text) { mNotes.push_back(std::move(text)); }
+  std::vector<std::string> mNotes;
+};
+
+class ModelFollow : public testing::Test, public Model {
+ protected:
+  ModelFollow() {
+    world.SetDelegate(recorder);
+    world.SetRowReporter(recorder);
+  }
+  static std::string Rows(const std::shared_ptr<DataStore>& store, const std::string& rows) {
+    return "rows " + std::to_string(store->GetColumnId()) + ": " + rows;
+  }
+  // Runs the experiment's loop until everything that is due within 30 ms has run.
+  void RunLoop() {
+    loop.PostWork([this] { loop.PostQuit(); }, 30);
+    loop.Run();
+  }
+  std::shared_ptr<Recorder> recorder = std::make_shared<Recorder>();
+};
+
+TEST_F(ModelFollow, EditsWithinTwentyMillisecondsAreOneRecomputation) {
+  const auto x = AddColumn("X", {1, 2, 3, 4, 5});
+  const auto twice = AddFormula("T", Group(x) << "*" << 2.0);
+  const auto more = AddFormula("M", Group(twice) << "+" << 1.0);
+  RunLoop();
+  recorder->Take();
+
+  dataSet->UpdateStoreCell(static_cast<int>(x->GetColumnId()), 1, 20.0, false);
+  dataSet->UpdateStoreCell(static_cast<int>(x->GetColumnId()), 3, 40.0, false);
+  RunLoop();
+  EXPECT_THAT(recorder->Take(),
+              ElementsAre(Rows(x, "1+1"), Rows(x, "3+1"), Rows(twice, "1+1"), Rows(twice, "3+1"),
+                          Rows(more, "1+1"), Rows(more, "3+1"), "flush"));
+  EXPECT_THAT(Values(more), ElementsAre(3, 41, 7, 81, 11));
+}
+
+TEST_F(ModelFollow, ColumnsAreComputedAfterThoseThatFeedThem) {
+  const auto x = AddColumn("X", {1, 2});
+  const auto later = AddFormula("L", Expression() << 0.0);
+  const auto first = AddFormula("F", Group(x) << "*" << 2.0);
+  DataGroupParams params = *later->GetGroup()->GetParams();
+  params.calcEquation = CalcStoreEq::kCustom;
+  params.expression = Group(first) << "+" << 1.0;
+  world.UpdateGroupCalcParams(later->GetGroupId(), params);
+  ASSERT_LT(later->GetColumnId(), first->GetColumnId());
+
+  CalcChangeSet changes(dataSet, *experiment);
+  changes.AddRows(x, 0, 1);
+  dataSet->GetCalcChangeSet(changes);
+  EXPECT_THAT(changes.Sort(), ElementsAre(first->GetColumnId(), later->GetColumnId()));
+  Settle();
+  EXPECT_THAT(Values(later), ElementsAre(3, 5));
+}
+
+TEST_F(ModelFollow, CirclesEndInOneErrorAndTheRestIsComputed) {
+  std::vector<std::string> log;
+  SetLogOutputSink([&](std::string_view line) { log.emplace_back(line); });
+  const auto x = AddColumn("X", {1, 2});
+  const auto a = AddFormula("A", Group(x) << "+" << 1.0);
+  const auto b = AddFormula("B", Group(a) << "+" << 1.0);
+  const auto other = AddFormula("O", Group(x) << "*" << 3.0);
+  const auto behind = AddFormula("D", Group(a) << "*" << 0.0);
+  Settle();
+  EXPECT_THAT(log, IsEmpty());
+
+  DataGroupParams params = *a->GetGroup()->GetParams();
+  params.expression = Group(b) << "+" << Group(x);
+  world.UpdateGroupCalcParams(a->GetGroupId(), params);
+  Write(x, 0, {5});
+  Settle();
+  EXPECT_THAT(log, Contains(HasSubstr(kCircular + std::to_string(a->GetColumnId()) + " and " +
+                                      std::to_string(b->GetColumnId()))));
+  EXPECT_THAT(Values(other), ElementsAre(15, 6));
+  EXPECT_THAT(Values(a), ElementsAre(2, 3));
+
+  x->SetLatest(1.0);  // comes back, too
+  dataSet->OnStoreUnitChanged(x->GetColumnId(), "m", "cm");
+  SetLogOutputSink({});
+}
+
+TEST_F(ModelFollow, ALongCircleNamesAllItsColumns) {
+  const auto x = AddColumn("X", {1});
+  std::vector<std::shared_ptr<CalcStore>> stores;
+  CalcChangeSet changes(dataSet, *experiment);
+  for (const char* name : {"A", "B", "C"}) {
+    stores.push_back(AddFormula(name, Group(x)));
+    changes.GetCellChanges(stores.back());
+  }
+  std::string ids;
+  for (size_t i = 0; i < 3; ++i) {
+    changes.GetCellChanges(stores[i]).AddTriggerStore(stores[(i + 2) % 3]);
+    ids += std::to_string(stores[i]->GetColumnId()) + " ";
+  }
+  try {
+    changes.Sort();
+    ADD_FAILURE();
+  } catch (const CalcChangeSet::circular_dependency& error) {
+    EXPECT_EQ(error.what(), kCircular + ids);
+    EXPECT_EQ(error.ColumnIds().size(), 3u);
+  }
+}
+
+TEST_F(ModelFollow, AFailingColumnStopsNoOther) {
+  const auto x = AddColumn("X", {1, 2, 3});
+  const auto broken = AddFormula(
+      "B", Expression(Call("lowPassFilter",
+                           {Group(x), Group(x), Expression() << 0.0, Expression() << 7.0})));
+  const auto unknown = AddFormula("U", Expression(Call("nonsense", {Group(x)})));
+  const auto sound = AddFormula("S", Group(x) << "+" << 1.0);
+  Settle();
+  EXPECT_EQ(broken->GetCount(), 0u);
+  EXPECT_EQ(unknown->GetCount(), 0u);
+  EXPECT_THAT(Values(sound), ElementsAre(2, 3, 4));
+}
+
+TEST_F(ModelFollow, AGroupHasAColumnInEveryDataSet) {
+  AddColumn("X", {1, 2});
+  for (int i = 0; i < 2; ++i) dataSet = world.CreateStoreCollection(nullptr, dataSet.get());
+  const auto x = dataSet->GetStores().front();
+  recorder->Take();
+
+  const auto calculated = AddFormula("C", Group(x) << "+" << 1.0);
+  const auto onTop = AddFormula("T", Group(calculated) << "+" << 1.0);
+  const auto columns = calculated->GetGroup()->GetColumnIds();
+  ASSERT_EQ(columns.size(), 3u);
+  EXPECT_EQ(columns.front(), calculated->GetColumnId());
+  auto notes = recorder->Take();
+  std::erase_if(notes, [](const std::string& note) { return !note.starts_with("added"); });
+  ASSERT_EQ(notes.size(), 6u);
+  for (size_t i = 0; i < 3; ++i) EXPECT_EQ(notes[i], "added " + std::to_string(columns[i]));
+
+  const uint32_t groupId = calculated->GetGroupId();
+  const uint32_t onTopGroup = onTop->GetGroupId();
+  EXPECT_TRUE(world.RemoveColumnGroup(groupId));
+  notes = recorder->Take();
+  EXPECT_EQ(std::ranges::count(notes, "group removed " + std::to_string(groupId)), 1);
+  for (const uint32_t columnId : columns)
+    EXPECT_EQ(std::ranges::count(notes, "removed " + std::to_string(columnId)), 1);
+  EXPECT_FALSE(world.GetDataGroup(onTopGroup));
+  for (const auto& each : world.GetStoreCollections()) EXPECT_EQ(each->GetStores().size(), 1u);
+}
+
+TEST_F(ModelFollow, StrikesAreCutToTheRowsThatExist) {
+  const auto x = AddColumn("X", {1, 2, 3, 4});
+  const auto mean = AddFormula("M", Group(x) << "-" << Expression(Call("mean", {Group(x)})));
+  Settle();
+  recorder->Take();
+  dataSet->StrikeRows(true, 2, 2147483647);
+  EXPECT_THAT(recorder->Take(), ElementsAre("struck 2 3", "struck 2 3"));
+  Settle();
+  EXPECT_EQ(mean->_GetNth(0), -0.5);
+  EXPECT_THAT(Values(mean)[3], testing::IsNan());
+  dataSet->StrikeRows(false, -5, 3);
+  EXPECT_THAT(recorder->Take(), Contains("struck 2 3"));
+}
+
+TEST_F(ModelFollow, RowsOutOfReachAreRefused) {
+  const auto x = AddColumn("X", {1});
+  const int id = static_cast<int>(x->GetColumnId());
+  for (const int row : {-1, 2000000000}) {
+    EXPECT_FALSE(dataSet->UpdateStoreCell(id, row, 1.0, false));
+    EXPECT_FALSE(dataSet->ForceSetColumnValues(x->GetGroupId(), {{row, 1.0}}));
+    EXPECT_FALSE(world.ForceDataSetRowCount(0, row, true));
+  }
+  EXPECT_EQ(dataSet->GetRowCount(), 1u);
+  EXPECT_TRUE(dataSet->UpdateStoreCell(id, 3, 1.0, false));
+  EXPECT_EQ(dataSet->GetRowCount(), 4u);
+}
+
+TEST_F(ModelFollow, ColumnsOfUnequalLengthAreShortenedToOneRow) {
+  const auto x = AddColumn("X", {1, 2, 3, 4, 5});
+  const auto y = AddColumn("Y", {1, 2, 3});
+  const auto sum = AddFormula("S", Expression(Call("sum", {Group(x)})));
+  Settle();
+  EXPECT_TRUE(world.ForceDataSetRowCount(0, 2, true));
+  Settle();
+  for (const auto& store : {std::shared_ptr<DataStore>(x), std::shared_ptr<DataStore>(y),
+                            std::shared_ptr<DataStore>(sum)})
+    EXPECT_EQ(store->GetCount(), 2u);
+  EXPECT_TRUE(world.ClearDataSet(0, true));
+  EXPECT_EQ(x->GetCount() + y->GetCount() + sum->GetCount() + dataSet->GetRowCount(), 0u);
+}
+
+TEST_F(ModelFollow, LiveValuesPassDownTheLine) {
+  const auto x = AddColumn("X", {1});
+  const auto twice = AddFormula("T", Group(x) << "*" << 2.0);
+  const auto more = AddFormula("M", Group(twice) << "+" << 1.0);
+  x->SetLatest(4.0);
+  double latest = 0;
+  EXPECT_TRUE(more->GetLatest(latest));
+  EXPECT_EQ(latest, 9.0);
+
+  std::map<uint32_t, double> results;
+  EXPECT_TRUE(
+      dataSet->ComputeCalcColumnsForValue(static_cast<int>(x->GetColumnId()), 5.0, results));
+  EXPECT_THAT(results, ElementsAre(Pair(twice->GetColumnId(), 10.0)));
+}
+
+TEST_F(ModelFollow, ConstantsAndPointsCountAtOnce) {
+  const auto x = AddColumn("X", {1, 2, 3, 4});
+  pp::VarDictionary constant;
+  constant.Set("name", "g");
+  constant.Set("value", 2.0);
+  const uint32_t id = world.GetConstants().AddUserConstant(constant);
+  const auto scaled = AddFormula("S", Group(x) << "*" << std::make_shared<Variable>("g"));
+  Settle();
+  EXPECT_THAT(Values(scaled), ElementsAre(2, 4, 6, 8));
+
+  constant.Set("constantId", static_cast<int32_t>(id));
+  constant.Set("value", 3.0);
+  EXPECT_TRUE(world.GetConstants().ChangeUserConstant(constant));
+  world.CheckCalcColumnsForConstant("g");
+  Settle();
+  EXPECT_THAT(Values(scaled), ElementsAre(3, 6, 9, 12));
+
+  // Renamed: nobody knows the old name any more.
+  constant.Set("name", "h");
+  EXPECT_TRUE(world.GetConstants().ChangeUserConstant(constant));
+  world.CheckCalcColumnsForConstant("g");
+  Settle();
+  EXPECT_THAT(Values(scaled)[0], testing::IsNan());
+}
+
+// ---- rows that arrive
+
+class Intake : public ModelFollow {
+ protected:
+  Intake() {
+    time = dataSet->CreateTimeStore(1.0, kQorUdmTimeUnitSeconds, 0);
+    for (const char* name : {"A", "B"}) {
+      SensorInfo info;
+      info.name = name;
+      sensors.push_back(
+          std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId())));
+      stores.push_back(dataSet->CreateSensorStore(sensors.back()));
+    }
+  }
+  static std::shared_ptr<Data> At(double seconds, double value) {
+    auto data = std::make_shared<Data>();
+    data->kind = Data::kCalibrated;
+    data->time = seconds;
+    data->rawValue = data->calibratedValue = value;
+    return data;
+  }
+  std::shared_ptr<TimeStore> time;
+  std::vector<std::shared_ptr<Sensor>> sensors;
+  std::vector<std::shared_ptr<SensorStore>> stores;
+};
+
+TEST_F(Intake, OneRowForOneTime) {
+  dataSet->AddSensorTimedData(sensors[0], At(1, 10));
+  dataSet->AddSensorTimedData(sensors[0], At(3, 30));
+  recorder->Take();
+  dataSet->AddSensorTimedData(sensors[1], At(3, 31));
+  EXPECT_THAT(recorder->Take(), ElementsAre(Rows(stores[1], "1+1"), Rows(time, "1+1")));
+  dataSet->AddSensorTimedData(sensors[1], At(2, 21));  // late: a row between the others
+  EXPECT_THAT(recorder->Take(),
+              ElementsAre(Rows(stores[0], "1+2"), Rows(stores[1], "1+2"), Rows(time, "1+2")));
+  dataSet->AddSensorTimedData(sensors[0], At(kEmpty, 99));  // a time that can't be stored
+  EXPECT_THAT(recorder->Take(), IsEmpty());
+
+  EXPECT_THAT(Values(time), ElementsAre(1, 2, 3));
+  EXPECT_THAT(Values(stores[0]), ElementsAre(10, testing::IsNan(), 30));
+  EXPECT_THAT(Values(stores[1]), ElementsAre(testing::IsNan(), 21, 31));
+}
+
+TEST_F(Intake, AMissingCompanionMovesNoDrop) {
+  EXPECT_TRUE(dataSet->AppendVolumeData(sensors[0], At(0, 1), {{sensors[1], At(0, 7.1)}}));
+  EXPECT_FALSE(dataSet->AppendVolumeData(sensors[0], At(0, 2), {{sensors[1], nullptr}}));
+  EXPECT_TRUE(dataSet->AppendVolumeData(sensors[0], At(0, 3), {{sensors[1], At(0, 7.3)}}));
+  EXPECT_THAT(Values(stores[0]), ElementsAre(1, 2, 3));
+  EXPECT_THAT(Values(stores[1]), ElementsAre(7.1, testing::IsNan(), 7.3));
+}
+
+}  // namespace
+}  // namespace qor
