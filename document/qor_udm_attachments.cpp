@@ -194,6 +194,16 @@ int write_archive(const std::string& path, const SavePlan& plan, MtarArchive* ol
   return error != MTAR_ESUCCESS ? error : close_error;
 }
 
+// The attachment as it was when the save began; the end when it was replaced meanwhile and is still
+// to be written.
+std::vector<QorUdmAttachment>::iterator find_unchanged(std::vector<QorUdmAttachment>& attachments,
+                                                       const QorUdmAttachment& saved) {
+  return std::find_if(attachments.begin(), attachments.end(), [&](const QorUdmAttachment& now) {
+    return now.name == saved.name && now.dirty == saved.dirty && now.data == saved.data &&
+           now.source_path == saved.source_path;
+  });
+}
+
 }  // namespace
 
 void adopt_archive(QorUdmDocument& document, const std::string& path, MtarArchive* archive) {
@@ -242,24 +252,16 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
   qor::WriterLock lock(document.lock);
   document.archive_path = target;
   document.archive_exists = true;
-  // An attachment that was replaced meanwhile is still to be written.
-  std::vector<QorUdmAttachment>& current = document.attachments;
-  const auto find = [](std::vector<QorUdmAttachment>& in, const QorUdmAttachment& saved) {
-    return std::find_if(in.begin(), in.end(), [&](const QorUdmAttachment& now) {
-      return now.name == saved.name && now.dirty == saved.dirty && now.data == saved.data &&
-             now.source_path == saved.source_path;
-    });
-  };
   for (const Part& part : plan.parts) {
-    const auto saved = find(current, *part.attachment);
-    if (part.source == nullptr || saved == current.end()) continue;
+    const auto saved = find_unchanged(document.attachments, *part.attachment);
+    if (part.source == nullptr || saved == document.attachments.end()) continue;
     saved->size = static_cast<uint32_t>(part.Size());
     saved->data = nullptr;
     saved->dirty = false;
   }
   for (const QorUdmAttachment* attachment : plan.lost) {
-    const auto lost = find(current, *attachment);
-    if (lost != current.end()) current.erase(lost);
+    const auto lost = find_unchanged(document.attachments, *attachment);
+    if (lost != document.attachments.end()) document.attachments.erase(lost);
   }
   return plan.complete;
 }

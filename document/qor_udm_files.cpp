@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 #include <limits>
 #include <memory>
 #include <string>
@@ -74,13 +75,6 @@ QorUdmDocumentId open_bare_xml(const char* path) {
   return qor_udm_document_load(tree, path);
 }
 
-// Frees a new document that could not be filled.
-QorUdmDocumentId keep_if(bool filled, QorUdmDocumentId id) {
-  if (filled) return id;
-  qor_udm_document_free(id);
-  return 0;
-}
-
 bool qor_udm_document_from_kbw2_string(QorUdmDocumentId id, const char* bytes, uint32_t length) {
   if (kbw_parse_document(id, bytes, length)) return true;
   UDM_LOG(kLogError, "Parsing of KBW2 document failed");
@@ -111,14 +105,42 @@ bool qor_udm_document_from_kbw2_file(QorUdmDocumentId id, const char* path) {
   return kbw_parse_document(id, bytes.data(), static_cast<uint32_t>(size));
 }
 
+// What the two import functions do with each format.
+struct Importers {
+  std::function<QorUdmDocumentId()> open_native;
+  std::function<bool(QorUdmDocumentId)> fill_from_csv;
+  std::function<bool(QorUdmDocumentId)> fill_from_json;
+};
+
+QorUdmDocumentId import_document(const _QorUdmImportOptions* options, const Importers& importers) {
+  if (options == nullptr) {
+    UDM_LOG(kLogError, "Invalid parameters");
+    return 0;
+  }
+  if (options->format == kQorUdmFileNative) return importers.open_native();
+  if (options->format != kQorUdmFileCsv && options->format != kQorUdmFileJson) {
+    UDM_LOG(kLogError, "Unsupported import format %u", options->format);
+    return 0;
+  }
+  const QorUdmDocumentId id = qor_udm_document_new(&options->new_document);
+  if (id == 0) return 0;
+  const bool is_csv = options->format == kQorUdmFileCsv;
+  if ((is_csv ? importers.fill_from_csv : importers.fill_from_json)(id)) return id;
+  qor_udm_document_free(id);
+  return 0;
+}
+
 // ---- Saving ----
 
-// Bare XML in the place of an archive would destroy the attachments that only the archive holds.
+// Anything but an archive in the archive's place would destroy the attachments that only the
+// archive holds.
 bool would_lose_attachments(QorUdmDocument& document, const std::string& path) {
   qor::ReaderLock lock(document.lock);
   const bool has_stored = std::any_of(document.attachments.begin(), document.attachments.end(),
                                       [](const auto& attachment) { return !attachment.dirty; });
-  return has_stored && qor::IsSameFile(document.archive_path, path);
+  if (!has_stored || !qor::IsSameFile(document.archive_path, path)) return false;
+  UDM_LOG(kLogError, "'%s' holds the document's attachments", path.c_str());
+  return true;
 }
 
 bool write_bare_xml(QorUdmDocument& document, const char* path) REQUIRES(document.save_mutex) {
@@ -130,10 +152,7 @@ bool write_bare_xml(QorUdmDocument& document, const char* path) REQUIRES(documen
     qor::ReaderLock lock(document.lock);
     target = document.data_path;
   }
-  if (would_lose_attachments(document, target)) {
-    UDM_LOG(kLogError, "'%s' holds the document's attachments", target.c_str());
-    return false;
-  }
+  if (would_lose_attachments(document, target)) return false;
   if (qor::ReplaceFile(target, {text.get(), length})) return true;
   UDM_LOG(kLogError, "Failed to write '%s'", target.c_str());
   return false;
@@ -171,43 +190,23 @@ QorUdmDocumentId qor_udm_document_from_string(const char* path, const char* byte
 
 QorUdmDocumentId qor_udm_document_import_from_string(const char* bytes, uint32_t length,
                                                      const _QorUdmImportOptions* options) {
-  if (options == nullptr) {
-    UDM_LOG(kLogError, "Invalid parameters");
-    return 0;
-  }
-  if (options->format == kQorUdmFileNative) {
-    return qor_udm_document_from_string(nullptr, bytes, length);
-  }
-  if (options->format != kQorUdmFileCsv && options->format != kQorUdmFileJson) {
-    UDM_LOG(kLogError, "Unsupported import format %u", options->format);
-    return 0;
-  }
-  const QorUdmDocumentId id = qor_udm_document_new(&options->new_document);
-  if (id == 0) return 0;
-  const bool filled =
-      options->format == kQorUdmFileCsv
-          ? parse_csv_buffer(id, bytes, length, options->decimal_mark, options->column_separator)
-          : qor_udm_document_from_kbw2_string(id, bytes, length);
-  return keep_if(filled, id);
+  return import_document(
+      options,
+      {[&] { return qor_udm_document_from_string(nullptr, bytes, length); },
+       [&](QorUdmDocumentId id) {
+         return parse_csv_buffer(id, bytes, length, options->decimal_mark,
+                                 options->column_separator);
+       },
+       [&](QorUdmDocumentId id) { return qor_udm_document_from_kbw2_string(id, bytes, length); }});
 }
 
 QorUdmDocumentId qor_udm_document_import(const char* path, const _QorUdmImportOptions* options) {
-  if (options == nullptr) {
-    UDM_LOG(kLogError, "Invalid parameters");
-    return 0;
-  }
-  if (options->format == kQorUdmFileNative) return qor_udm_document_open(path);
-  if (options->format != kQorUdmFileCsv && options->format != kQorUdmFileJson) {
-    UDM_LOG(kLogError, "Unsupported import format %u", options->format);
-    return 0;
-  }
-  const QorUdmDocumentId id = qor_udm_document_new(&options->new_document);
-  if (id == 0) return 0;
-  const bool filled =
-      options->format == kQorUdmFileCsv
-          ? parse_csv_file(id, path, options->decimal_mark, options->column_separator)
-          : qor_udm_document_from_kbw2_file(id, path);
-  return keep_if(filled, id);
+  return import_document(
+      options, {[&] { return qor_udm_document_open(path); },
+                [&](QorUdmDocumentId id) {
+                  return parse_csv_file(id, path, options->decimal_mark, options->column_separator);
+                },
+                [&](QorUdmDocumentId id) { return qor_udm_document_from_kbw2_file(id, path); }});
 }
 
 bool qor_udm_document_write(QorUdmDocumentId id, const char* path) {
@@ -243,6 +242,7 @@ bool qor_udm_document_export(QorUdmDocumentId id, const char* path,
       return write_bare_xml(*document, path);
     }
     case kQorUdmFileCsv:
+      if (path != nullptr && would_lose_attachments(*document, path)) return false;
       return qor_udm_document_as_csv_internal(id, path, options->decimal_mark,
                                               options->column_separator, nullptr, nullptr);
     default:

@@ -138,20 +138,22 @@ void load_page_table(QorUdmDocument& document) REQUIRES(document.lock) {
   if (document.page_table_id == 0) document.page_table_id = qor_udm_document_id_next(document);
 }
 
-// Binds an element to its object, which reads what it keeps in memory.
-bool load_object(Change& change, std::shared_ptr<QorUdmNode> object, xmlNodePtr element) {
+// Makes an element an object, which reads what it keeps in memory, and answers its id.
+template <class Kind, class... Parent>
+uint32_t load_object(QorUdmDocument& document, Change& change, xmlNodePtr element, Parent... parent)
+    REQUIRES(document.lock) {
+  const uint32_t id = claim_id(document, element);
+  const auto object = std::make_shared<Kind>(id, parent...);
   object->element = element;
-  if (object->AfterLoad(change.document())) return change.AddObject(object, element);
-  object->element = nullptr;
-  return false;
+  if (!object->AfterLoad(document) || !change.AddObject(object, element)) object->element = nullptr;
+  return id;
 }
 
 void qor_udm_document_load_datacolumns(QorUdmDocument& document, Change& change, xmlNodePtr dataset,
                                        uint32_t dataset_id) REQUIRES(document.lock) {
   uint32_t count = 0;
   for (const xmlNodePtr element : children(dataset, Tag::DataColumn)) {
-    const uint32_t id = claim_id(document, element);
-    load_object(change, std::make_shared<Column>(id, dataset_id), element);
+    load_object<Column>(document, change, element, dataset_id);
     ++count;
   }
   if (count == 0) UDM_LOG(kLogError, "dataset %u has no columns!", dataset_id);
@@ -161,9 +163,8 @@ void qor_udm_document_load_datasets(QorUdmDocument& document, Change& change)
     REQUIRES(document.lock) {
   uint32_t count = 0;
   for (const xmlNodePtr element : children(document.root, Tag::DataSet)) {
-    const uint32_t id = claim_id(document, element);
+    const uint32_t id = load_object<Dataset>(document, change, element);
     UDM_LOG(kLogProgress, "dataset[%u] has id %u", count++, id);
-    load_object(change, std::make_shared<Dataset>(id), element);
     qor_udm_document_load_datacolumns(document, change, element, id);
   }
   if (count == 0) UDM_LOG(kLogProgress, "No datasets in this document.");
@@ -173,9 +174,8 @@ void qor_udm_document_load_graphs(QorUdmDocument& document, Change& change)
     REQUIRES(document.lock) {
   uint32_t count = 0;
   for (const xmlNodePtr element : children(document.page, Tag::PageGraphCartesian)) {
-    const uint32_t id = claim_id(document, element);
+    const uint32_t id = load_object<Graph>(document, change, element);
     UDM_LOG(kLogProgress, "graph[%u] has id %u", count++, id);
-    load_object(change, std::make_shared<Graph>(id), element);
   }
   if (count == 0) UDM_LOG(kLogProgress, "No graphs in this document.");
 }
@@ -192,9 +192,8 @@ void qor_udm_document_load_sensors(QorUdmDocument& document, Change& change)
   }
   uint32_t count = 0;
   for (const xmlNodePtr element : children(document.brain, Tag::MBLChannel)) {
-    const uint32_t id = claim_id(document, element);
+    const uint32_t id = load_object<Sensor>(document, change, element);
     UDM_LOG(kLogProgress, "sensor[%u] has id %u", count++, id);
-    load_object(change, std::make_shared<Sensor>(id), element);
   }
   if (count == 0) UDM_LOG(kLogProgress, "No sensors in this document.");
 }

@@ -143,9 +143,12 @@ TEST(Attachments, TravelWithTheDocument) {
   uint8_t small[3];
   EXPECT_FALSE(qor_udm_document_extract_attachment_as_data(opened, "note", small, sizeof small));
 
-  // Bare XML must not take the place of the archive that holds them.
+  // Nothing else may take the place of the archive that holds them.
   _QorUdmExportOptions options;
-  EXPECT_FALSE(qor_udm_document_export(opened, b.c_str(), &options));
+  for (const uint32_t format : {kQorUdmFileNative, kQorUdmFileCsv}) {
+    options.format = format;
+    EXPECT_FALSE(qor_udm_document_export(opened, b.c_str(), &options));
+  }
   EXPECT_EQ(Attachment(opened, "note"), "text");
 }
 
