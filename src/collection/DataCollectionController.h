@@ -41,8 +41,7 @@ struct SpecSettings;
 //
 // Operations run on the experiment's loop unless they say otherwise; events arrive on the thread
 // where they happen. Each group of operations has a source file of its own.
-class DataCollectionController : public std::enable_shared_from_this<DataCollectionController>,
-                                 public SensorWorldDelegate,
+class DataCollectionController : public SensorWorldDelegate,
                                  public DataCollectionDelegate,
                                  public DataWorldDelegate,
                                  public RowReporter,
@@ -62,6 +61,14 @@ class DataCollectionController : public std::enable_shared_from_this<DataCollect
   DataCollectionController(const pp::MessageLoop& loop, Experiment& experiment);
   virtual ~DataCollectionController();
 
+  // A reference to this controller that keeps its experiment alive, and with it everything that an
+  // event may touch. Hand these to observed objects and to work on the loop, never the pointer that
+  // Create returns: that one is the experiment's own. Only from Init() on; null once the last user
+  // has let go of the experiment.
+  std::shared_ptr<DataCollectionController> shared_from_this();
+  std::weak_ptr<DataCollectionController> weak_from_this() { return shared_from_this(); }
+
+  // The experiment calls this once, when it is whole.
   bool Init();
 
   // Stops the collection, clears the data world and stops listening.

@@ -7,6 +7,7 @@
 
 #include "document/qor_udm.h"
 #include "src/experiment/ExperimentSubset.h"
+#include "src/experiment/UdmRecord.h"
 #include "src/experiment/UdmWrapper.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/Var.h"
@@ -22,6 +23,8 @@ class Udm;
 // loop on which its work runs. Everything of an experiment is reached through this object. Its id
 // is its document's id, so an import changes it.
 //
+// Its parts live and die with it: whoever holds the controller holds the experiment.
+//
 // Unless an operation says otherwise it runs on the experiment's loop.
 class Experiment : public std::enable_shared_from_this<Experiment> {
  public:
@@ -32,12 +35,19 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
     virtual ~Cache() = default;
   };
 
-  // Creates the experiment with a fresh, untitled document. With `initController` the controller
-  // starts to listen to sensors, devices and data at once; an import does that later.
-  Experiment(const pp::MessageLoop& loop, bool initController);
+  // Makes an experiment with a fresh, untitled document. Wherever its last user lets go of it, it
+  // ends on its loop.
+  static std::shared_ptr<Experiment> Create(const pp::MessageLoop& loop);
 
-  // Stops the threads of the controller before anything that they use goes away.
+  // For Create.
+  explicit Experiment(const pp::MessageLoop& loop);
+
+  // Closes the experiment if nobody has: the threads of the controller end before anything that
+  // they use goes away.
   virtual ~Experiment();
+
+  // From now on the controller hears of sensors, devices and data.
+  void InitController();
 
   // Any thread. 0 while there is no document.
   QorUdmDocumentId GetId() const;
@@ -48,14 +58,15 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
 
   // The controller, kept alive while the caller holds it. Empty for everybody from the moment in
   // which closing begins: work that needs it then answers its own error. Any thread.
-  std::shared_ptr<DataCollectionController> GetController() const EXCLUDES(mControllerMutex);
+  std::shared_ptr<DataCollectionController> GetController() const;
 
   // Sets a new experiment up from "sessionType", "sessionSubtype" and the controller's parameters,
-  // then sends "dw:session-started". Throws std::runtime_error when the document refuses.
+  // then sends "dw:session-started". Throws std::runtime_error when that fails.
   void Configure(const pp::VarDictionary& params);
 
-  // The client has taken over an imported experiment: devices may connect again.
-  void Restored();
+  // The client has taken over an imported experiment: devices may connect again. False, and nothing
+  // happens, once closing has begun.
+  bool Restored();
 
   // What "dw:session-started" tells the client.
   pp::VarDictionary GetDictionary() const;
@@ -64,7 +75,7 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   bool SetSubtype(const std::string& subtype);
 
   // The document as text; see Udm::ExportToString.
-  char* Serialize(const pp::VarDictionary& options, unsigned& age);
+  UdmOwnedText Serialize(const pp::VarDictionary& options, unsigned& age);
 
   // "dw:document-age-updated" goes out for every change of the document while these are on.
   void StartAgeNotifications();
@@ -73,7 +84,7 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   // During a collection only the first change is reported. Any thread.
   void ReportAgeOnce(bool once);
 
-  // Stops everything that runs for this experiment and lets go of the controller.
+  // Stops everything that runs for this experiment. What its document holds can still be read.
   void Close();
 
   // Constants that calculated columns can name; the columns follow a change at once.
@@ -110,8 +121,8 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   std::unique_ptr<Udm> mUdm;
   std::unique_ptr<DataWorld> mDataWorld;
 
-  mutable Mutex mControllerMutex;
-  std::shared_ptr<DataCollectionController> mController GUARDED_BY(mControllerMutex);
+  std::shared_ptr<DataCollectionController> mController;
+  std::atomic<bool> mClosing{false};
 
   std::atomic<bool> mImported{false};
   std::atomic<bool> mStudentMode{false};

@@ -6,8 +6,8 @@
 #include <vector>
 
 #include "document/qor_udm.h"
+#include "src/experiment/UdmRecord.h"
 #include "src/host/Var.h"
-#include "src/platform/Mutex.h"
 
 namespace qor {
 
@@ -61,9 +61,6 @@ class Udm {
   unsigned NextId() const;
   bool GetDocumentAge(unsigned& age) const;
 
-  // Marks a change that the document's age does not show, so that the next export notices it.
-  void MarkChanged() { mChanged = true; }
-
   // ---- import and export
 
   // Reads "path", "content" and "format" (with the marks of CSV) into a new document that belongs
@@ -76,9 +73,9 @@ class Udm {
   // Brings the document into the sensor world and the data world.
   bool LoadDocument();
 
-  // The document as text, which the caller frees; null when `age` is still the document's age.
+  // The document as text; null when nothing has changed since `age`, the age of an earlier text.
   // `age` becomes the age of the text, or 0 on failure.
-  char* ExportToString(const pp::VarDictionary& options, unsigned& age);
+  UdmOwnedText ExportToString(const pp::VarDictionary& options, unsigned& age);
 
   void PopulateRequiredDevices();
   unsigned ClaimRequiredDevice(const std::string& name);
@@ -146,7 +143,6 @@ class Udm {
   Experiment& mExperiment;
   std::atomic<QorUdmDocumentId> mDocumentId{0};
   std::atomic<QorUdmSessionType> mSessionType{};
-  std::atomic<bool> mChanged{false};
   std::vector<RequiredDevice> mRequiredDevices;
   QorUdmAppType mCreatorApp{};
   Version mVersion;

@@ -24,7 +24,7 @@ inline constexpr double kEmpty = std::numeric_limits<double>::quiet_NaN();
 class Model {
  public:
   Model()
-      : experiment(std::make_shared<Experiment>(loop, false)), world(experiment->GetDataWorld()) {
+      : experiment(std::make_shared<Experiment>(loop)), world(experiment->GetDataWorld()) {
     Logger::Instance().SetGlobalLevel(LogLevel::kError);
     sCurrent = experiment;
     FormulaHost::SetFinder([](unsigned) -> std::shared_ptr<const FormulaHost> {

@@ -65,7 +65,7 @@ WEAK double Udm::GetSmallerDelta(double delta) const {
   return delta;
 }
 
-WEAK Experiment::Experiment(const pp::MessageLoop& loop, bool)
+WEAK Experiment::Experiment(const pp::MessageLoop& loop)
     : mLoop(loop), mUdm(std::make_unique<Udm>(*this)) {
   mUdm->NewExperiment();
   mDataWorld = std::make_unique<DataWorld>(*this);
