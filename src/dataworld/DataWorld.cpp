@@ -265,6 +265,7 @@ bool DataWorld::RemoveOrClearStoreCollection(uint32_t dataSetId) {
     ChangeDataSets([&](DataSets& dataSets) { std::erase(dataSets, dataSet); });
     dataSet->Uninit();
     for (const auto& store : dataSet->GetStores()) {
+      ForgetForeignId(store->GetColumnId());
       StopListeningToColumn(store->GetColumnId());
       if (store->GetGroup()) store->GetGroup()->RemoveColumn(store->GetColumnId());
     }
@@ -381,6 +382,15 @@ bool DataWorld::CheckDataSetId(uint32_t dataSetId) const {
   if (!qor_udm_dataset_get_info(GetExperimentId(), dataSetId, &info)) return false;
   qor_udm_dataset_info_destroy(&info);
   return true;
+}
+
+std::optional<QorUdmDatasetType> DataWorld::ReadKind(uint32_t dataSetId) const {
+  _QorUdmDatasetInfo info;
+  info.mask = kQorUdmDatasetKind;
+  if (!qor_udm_dataset_get_info(GetExperimentId(), dataSetId, &info)) return std::nullopt;
+  const QorUdmDatasetType kind = info.kind;
+  qor_udm_dataset_info_destroy(&info);
+  return kind;
 }
 
 bool DataWorld::HasData() const {

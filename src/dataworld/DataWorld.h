@@ -5,6 +5,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <utility>
@@ -41,6 +42,7 @@ class DataWorld {
  public:
   using DataSets = std::vector<std::shared_ptr<StoreCollection>>;
   using RowValues = std::vector<std::pair<int, double>>;
+  using GroupsByName = std::map<std::string, uint32_t, std::less<>>;
 
   explicit DataWorld(Experiment& experiment);
   ~DataWorld();
@@ -258,6 +260,10 @@ class DataWorld {
   void RecordForeignId(uint32_t nativeId, uint32_t foreignId) EXCLUDES(mMutex);
   void ForgetForeignId(uint32_t nativeId) EXCLUDES(mMutex);
 
+  // What the document says the data set is. Its StoreCollection knows that only of those that it
+  // was made for.
+  std::optional<QorUdmDatasetType> ReadKind(uint32_t dataSetId) const;
+
   // The same as GetStoreCollectionForDataset, with a line in the log when there is none.
   std::shared_ptr<StoreCollection> RequireDataSet(uint32_t dataSetId) const;
 
@@ -271,10 +277,9 @@ class DataWorld {
 
   // One data set of a document that is being loaded. `groupsByName` names the groups of the first
   // one's columns.
-  void LoadDataSet(uint32_t documentId, uint32_t dataSetId,
-                   std::map<std::string, uint32_t, std::less<>>& groupsByName,
+  void LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByName& groupsByName,
                    std::vector<uint32_t>& loadedColumns);
-  void ChooseLatest(uint32_t documentId);
+  void ChooseLatest();
   void AnnounceReplay(uint32_t documentId) const;
   void AnnounceGraphs(uint32_t documentId) const;
 
@@ -308,12 +313,13 @@ class DataWorld {
   std::unique_ptr<VideoModel> mVideoModel;
   SensorFinder mSensorFinder;
 
-  // The document's callbacks for cells and properties of each column, and for each data set.
+  // The document's callbacks for cells and properties of each column, and for each data set. An
+  // import closes that document before the model hears of the new one.
+  uint32_t mListenedDocumentId = 0;
   std::map<uint32_t, std::pair<uint32_t, uint32_t>> mColumnCallbackIds;
   std::map<uint32_t, uint32_t> mDataSetCallbackIds;
 
   uint32_t mDefaultNameCounter = 0;
-  bool mLoading = false;
   int mCreatingStores = 0;
   // Removing a group's columns reports each of them, which asks for the group's removal again.
   std::set<uint32_t> mGroupsBeingRemoved;

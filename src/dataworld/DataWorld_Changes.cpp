@@ -92,7 +92,9 @@ void DataWorld::ConvertColumns(const DataGroup& group, const UnitChange& change,
   }
   if (!isMotion) return;
   for (const auto& dataSet : GetStoreCollections()) {
-    if (dataSet->GetKind() != kQorUdmDatasetGraphMatch) continue;
+    const auto kind = ReadKind(dataSet->GetId());
+    if (!kind) Log("Unaible to ascertain dataset type for ds %u", dataSet->GetId());
+    if (kind != kQorUdmDatasetGraphMatch) continue;
     for (const auto& store : dataSet->GetStores()) {
       if (!store->GetGroup()) continue;
       const auto params = store->GetGroup()->GetParams();
@@ -148,8 +150,13 @@ bool DataWorld::ChangeDataSetName(uint32_t dataSetId, const std::string& name) {
 
 bool DataWorld::ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType type) {
   if (!qor_udm_datacolumn_set_data_type(GetExperimentId(), columnId, type)) return false;
-  if (const auto store = FindStoreForColumn(columnId))
-    UpdateDataForColumn(store, 0, store->GetCount());
+  std::shared_ptr<StoreCollection> dataSet;
+  if (const auto store = FindStoreForColumn(columnId, &dataSet)) {
+    const uint32_t count = store->GetCount();
+    UpdateDataForColumn(store, 0, count);
+    // Formulas see no numbers in texts.
+    dataSet->CheckCalcColumns(columnId, 0, count, true);
+  }
   return true;
 }
 

@@ -38,12 +38,13 @@ void DataWorld::ColumnCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t, 
 }
 
 void DataWorld::ListenToDataSet(uint32_t dataSetId) {
+  mListenedDocumentId = GetExperimentId();
   mDataSetCallbackIds[dataSetId] =
-      qor_udm_dataset_on_properties(GetExperimentId(), dataSetId, DataSetCallback, this);
+      qor_udm_dataset_on_properties(mListenedDocumentId, dataSetId, DataSetCallback, this);
 }
 
 void DataWorld::ListenToColumn(uint32_t columnId) {
-  const uint32_t documentId = GetExperimentId();
+  const uint32_t documentId = mListenedDocumentId = GetExperimentId();
   mColumnCallbackIds[columnId] = {
       qor_udm_datacolumn_on_updated(documentId, columnId, ColumnCallback, this),
       qor_udm_datacolumn_on_properties(documentId, columnId, ColumnCallback, this)};
@@ -63,6 +64,11 @@ void DataWorld::StopListeningToColumn(uint32_t columnId) {
 }
 
 void DataWorld::StopListening() {
+  // A document that was closed has dropped its callbacks.
+  if (mListenedDocumentId != GetExperimentId()) {
+    mColumnCallbackIds.clear();
+    mDataSetCallbackIds.clear();
+  }
   while (!mColumnCallbackIds.empty()) StopListeningToColumn(mColumnCallbackIds.begin()->first);
   while (!mDataSetCallbackIds.empty()) StopListeningToDataSet(mDataSetCallbackIds.begin()->first);
 }
@@ -75,7 +81,7 @@ void DataWorld::_OnDataStoreAdded(const StoreCollection& dataSet, std::shared_pt
     Log("Missing DataStore");
     return;
   }
-  if (mCreatingStores || mLoading) return;
+  if (mCreatingStores) return;
   AddDataColumn(std::move(store), dataSet.GetId(), sibling ? sibling->GetColumnId() : 0, before);
 }
 

@@ -60,11 +60,10 @@ void WithColumnInfo(uint32_t documentId, uint32_t columnId, uint64_t mask, const
   qor_udm_datacolumn_info_destroy(&info);
 }
 
-using GroupsByName = std::map<std::string, uint32_t, std::less<>>;
-
 // Formulas once named columns by their quoted names; now they quote the ids of their groups.
 // Nothing when a name is unknown, or when there is none.
-std::optional<std::string> WithGroupIds(std::string_view text, const GroupsByName& groups) {
+std::optional<std::string> WithGroupIds(std::string_view text,
+                                        const DataWorld::GroupsByName& groups) {
   std::string result;
   bool replaced = false;
   for (size_t place = 0;;) {
@@ -98,7 +97,8 @@ std::optional<std::string> WithGroupIds(std::string_view text, const GroupsByNam
   return result;
 }
 
-void FixCustomExpression(uint32_t documentId, uint32_t columnId, const GroupsByName& groups) {
+void FixCustomExpression(uint32_t documentId, uint32_t columnId,
+                         const DataWorld::GroupsByName& groups) {
   WithColumnInfo(documentId, columnId, kQorUdmColumnCalculated, [&](_QorUdmDatacolumnInfo& info) {
     if (info.store_type != kQorUdmStoreCalculated || !info.custom_equation) return;
     const auto text = WithGroupIds(info.custom_equation, groups);
@@ -167,13 +167,14 @@ bool DataWorld::LoadDocument(uint32_t documentId) {
   mConstants.SetGateDefaults();
 
   std::vector<uint32_t> columnIds;
-  mLoading = true;
-  std::map<std::string, uint32_t, std::less<>> groupsByName;
-  const uint32_t count = qor_udm_dataset_count(documentId);
-  for (uint32_t i = 0; i < count; ++i)
-    LoadDataSet(documentId, qor_udm_dataset_get_nth(documentId, i), groupsByName, columnIds);
-  if (!GetLatestStoreCollection()) ChooseLatest(documentId);
-  mLoading = false;
+  {
+    const StoreCreation creation(*this);
+    GroupsByName groupsByName;
+    const uint32_t count = qor_udm_dataset_count(documentId);
+    for (uint32_t i = 0; i < count; ++i)
+      LoadDataSet(documentId, qor_udm_dataset_get_nth(documentId, i), groupsByName, columnIds);
+  }
+  if (!GetLatestStoreCollection()) ChooseLatest();
 
   const auto delegate = mDelegate.Lock();
   for (const auto& dataSet : GetStoreCollections()) {
@@ -192,8 +193,7 @@ bool DataWorld::LoadDocument(uint32_t documentId) {
   return true;
 }
 
-void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId,
-                            std::map<std::string, uint32_t, std::less<>>& groupsByName,
+void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByName& groupsByName,
                             std::vector<uint32_t>& loadedColumns) {
   _QorUdmDatasetInfo info;
   if (!qor_udm_dataset_get_info(documentId, dataSetId, &info)) {
@@ -245,15 +245,11 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId,
 }
 
 // The last regular data set, when the document names none.
-void DataWorld::ChooseLatest(uint32_t documentId) {
+void DataWorld::ChooseLatest() {
   for (const auto& dataSet : GetStoreCollections()) {
-    _QorUdmDatasetInfo info;
-    if (!qor_udm_dataset_get_info(documentId, dataSet->GetId(), &info)) {
-      Log("Failed to get dataset info");
-      continue;
-    }
-    if (info.kind == kQorUdmDatasetOrdinary) SetLatest(dataSet);
-    qor_udm_dataset_info_destroy(&info);
+    const auto kind = ReadKind(dataSet->GetId());
+    if (!kind) Log("Failed to get dataset info");
+    if (kind == kQorUdmDatasetOrdinary) SetLatest(dataSet);
   }
 }
 

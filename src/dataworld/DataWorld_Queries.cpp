@@ -9,8 +9,10 @@
 namespace qor {
 
 std::vector<uint32_t> DataWorld::GetDependentColumns(uint32_t columnId) const {
-  const auto store = std::dynamic_pointer_cast<CalcStore>(FindStoreForColumn(columnId));
-  const auto equation = store ? store->GetEquation() : nullptr;
+  const auto store = FindStoreForColumn(columnId);
+  if (!store) Log("Failed to look up column info for %u", columnId);
+  const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+  const auto equation = calculated ? calculated->GetEquation() : nullptr;
   return equation ? equation->GetColumnIds() : std::vector<uint32_t>();
 }
 

@@ -26,6 +26,7 @@ class Model {
   Model()
       : experiment(std::make_shared<Experiment>(loop)), world(experiment->GetDataWorld()) {
     Logger::Instance().SetGlobalLevel(LogLevel::kError);
+    qor_udm_log_set_level(static_cast<int32_t>(LogLevel::kError));
     sCurrent = experiment;
     FormulaHost::SetFinder([](unsigned) -> std::shared_ptr<const FormulaHost> {
       return std::make_shared<ExperimentFormulas>(sCurrent.lock());

@@ -1,6 +1,8 @@
 // The part of an experiment that the data model needs, until the experiment itself is built: its
 // definitions take the place of these.
 
+#include <cstdio>
+
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/VideoModel.h"
 #include "src/experiment/Experiment.h"
@@ -31,6 +33,19 @@ WEAK bool Udm::NewExperiment() {
 
 WEAK void Udm::ClearAll() {
   if (const QorUdmDocumentId document = mDocumentId.exchange(0)) qor_udm_document_free(document);
+}
+
+WEAK bool Udm::ParseDocumentVersion() {
+  const _QorUdmDocumentInfo* info = qor_udm_document_get_info(mDocumentId);
+  mCreatorApp = info->creator_app;
+  mVersion = {};
+  return std::sscanf(info->app_version, "%d.%d.%d", &mVersion.major, &mVersion.minor,
+                     &mVersion.patch) > 0;
+}
+
+WEAK bool Udm::CheckMinimumDocumentVersion(QorUdmAppType app, int major, int minor, int patch,
+                                           int build) const {
+  return app != mCreatorApp || mVersion >= Version{major, minor, patch, build};
 }
 
 WEAK unsigned Udm::GetDerivativePoints() const {

@@ -10,6 +10,7 @@
 #include "src/platform/LogOutput.h"
 #include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
+#include "tests/dataworld/Recorder.h"
 
 namespace qor {
 namespace {
@@ -22,52 +23,6 @@ using testing::Pair;
 
 const std::string kCircular =
     "CalcChangeSet::Sort: Detected circular dependency between calc columns ";
-
-// Notes what the data model reports, as short texts.
-class Recorder final : public DataWorldDelegate, public RowReporter {
- public:
-  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override {
-    Note("rows " + std::to_string(store->GetColumnId()) + ": " + std::to_string(row) + "+" +
-         std::to_string(count));
-  }
-  void UpdateDataSetRowAdded(unsigned, int) override {}
-  void FlushDirtyRows() override { Note("flush"); }
-  void UnitChangedFinishedForColumn(int) override {}
-
-  void OnGroupAdded(std::shared_ptr<DataGroup>, std::shared_ptr<DataGroup>, bool) override {}
-  void OnGroupRemoved(std::shared_ptr<DataGroup> group) override {
-    Note("group removed " + std::to_string(group->GetGroupId()));
-  }
-  void OnGroupPropertiesChanged(std::shared_ptr<DataGroup>) override {}
-  void OnDataSetAdded(unsigned) override {}
-  void OnDataSetReady(unsigned) override {}
-  void OnDataSetRemoved(unsigned) override {}
-  void OnDataSetUpdated(unsigned) override {}
-  void OnColumnAdded(unsigned columnId, unsigned, bool) override {
-    Note("added " + std::to_string(columnId));
-  }
-  void OnColumnRemoved(unsigned columnId) override { Note("removed " + std::to_string(columnId)); }
-  void OnColumnUpdated(unsigned) override {}
-  void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) override {
-    double value = kEmpty;
-    store->GetLatest(value);
-    Note("live " + std::to_string(value));
-  }
-  void OnStrikethroughChanged(unsigned, unsigned, pp::VarArray rows) override {
-    std::string text = "struck";
-    for (const auto& row : rows.Elements()) text += " " + std::to_string(row.AsInt());
-    Note(text);
-  }
-  void OnGraphUpdated(unsigned, unsigned) override {}
-  void OnVideoUpdated(unsigned, unsigned) override {}
-  void OnReplayEnabled(bool, unsigned, unsigned, double) override {}
-
-  std::vector<std::string> Take() { return std::exchange(mNotes, {}); }
-
- private:
-  void Note(std::string text) { mNotes.push_back(std::move(text)); }
-  std::vector<std::string> mNotes;
-};
 
 class ModelFollow : public testing::Test, public Model {
  protected:
