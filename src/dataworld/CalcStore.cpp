@@ -152,12 +152,14 @@ std::shared_ptr<const CalcStoreEq> CalcStore::GetEquation() const {
   return mEquation;
 }
 
+// Only the loop changes equations, so a copy can be changed without the lock.
 template <class Change>
 void CalcStore::ChangeEquation(const Change& change) {
-  MutexLock lock(mMutex);
-  if (!mEquation) return;
-  auto equation = std::make_shared<CalcStoreEq>(*mEquation);
+  const auto present = GetEquation();
+  if (!present) return;
+  auto equation = std::make_shared<CalcStoreEq>(*present);
   change(*equation);
+  MutexLock lock(mMutex);
   mEquation = std::move(equation);
 }
 
