@@ -1,9 +1,9 @@
 #include "src/calc/Expression_Evaluation.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <limits>
-#include <optional>
 
 #include "src/calc/Operators.h"
 #include "src/calc/RowCache.h"
@@ -36,6 +36,35 @@ std::vector<double> TakeValues(std::shared_ptr<ColumnValues> values, size_t coun
   }
   return result;
 }
+
+// Tells the rows in which any of several columns has no value.
+class EmptyRows {
+ public:
+  explicit EmptyRows(std::vector<std::shared_ptr<const ColumnValues>> columns)
+      : mColumns(std::move(columns)) {}
+
+  bool operator[](size_t row) {
+    if (row / kStride != mStride) Load(row / kStride);
+    return mEmpty[row % kStride];
+  }
+
+ private:
+  static constexpr size_t kStride = 256;
+
+  void Load(size_t stride) {
+    mStride = stride;
+    mEmpty.fill(false);
+    std::array<double, kStride> values;
+    for (const auto& column : mColumns) {
+      column->Read(stride * kStride, values);
+      for (size_t i = 0; i < kStride; ++i) mEmpty[i] |= std::isnan(values[i]);
+    }
+  }
+
+  std::vector<std::shared_ptr<const ColumnValues>> mColumns;
+  size_t mStride = std::numeric_limits<size_t>::max();
+  std::array<bool, kStride> mEmpty;
+};
 
 }  // namespace
 
@@ -195,67 +224,39 @@ int32_t Context::DrawInt(int32_t min, int32_t max) {
   return _intDist(_rgen, std::uniform_int_distribution<int32_t>::param_type(min, max));
 }
 
-std::vector<bool> Context::FindEmptyRows(size_t first, size_t count) const {
-  std::vector<bool> empty(count, false);
-  std::vector<double> values(count);
-  for (const auto& [groupId, column] : mColumns) {
-    if (!column) continue;
-    column->Read(first, values);
-    for (size_t i = 0; i < count; ++i) {
-      if (std::isnan(values[i])) empty[i] = true;
-    }
-  }
-  return empty;
-}
-
-void Context::AdjustChangesForNans(CalcCellChanges& changes) const {
-  if (changes.GetRowCount() == 0) return;
+void Context::AdjustChangesForNans(CalcCellChanges& changes,
+                                   const std::vector<std::shared_ptr<_Solution>>& arguments) {
+  if (changes.GetRowCount() == 0 || mRowCount == 0) return;
   const size_t first = changes.GetBlocks().front().first;
   const size_t last = changes.GetBlocks().back().second;
+  if (first == 0 && last + 1 >= mRowCount) return;
+
+  std::vector<std::shared_ptr<const ColumnValues>> columns;
+  for (const auto& [groupId, column] : mColumns) {
+    if (column) columns.push_back(column);
+  }
+  for (const auto& argument : arguments)
+    columns.push_back(std::make_shared<SolutionValues>(argument, *this));
+  EmptyRows isEmpty(std::move(columns));
+  const bool isOutermost = TakeOutermost();  // the arguments aren't
 
   size_t empty = 0;
   for (const auto& [blockFirst, blockLast] : changes.GetBlocks()) {
-    if (blockFirst >= mRowCount) break;
-    const std::vector<bool> rows =
-        FindEmptyRows(blockFirst, std::min(blockLast + 1, mRowCount) - blockFirst);
-    empty += static_cast<size_t>(std::count(rows.begin(), rows.end(), true));
+    for (size_t row = blockFirst; row <= blockLast && row < mRowCount; ++row) empty += isEmpty[row];
   }
-  if (empty == 0) return;
-
-  // On each side as many rows with values as there are empty ones, and the empty ones among them.
-  constexpr size_t kStride = 256;
-  size_t newFirst = first - std::min(first, empty);
-  size_t needed = empty;
-  for (size_t end = first; end > 0 && needed > 0;) {
-    const size_t start = end - std::min(end, kStride);
-    const std::vector<bool> rows = FindEmptyRows(start, end - start);
-    for (; end > start && needed > 0; --end) {
-      if (!rows[end - 1 - start]) {
-        --needed;
-      } else if (newFirst > 0) {
-        --newFirst;
-      }
-    }
+  if (empty > 0) {
+    // On each side as many rows with values as there are empty ones, and the empty ones among them.
+    size_t newFirst = first;
+    for (size_t needed = empty; newFirst > 0 && needed > 0;) needed -= !isEmpty[--newFirst];
+    size_t newLast = last;
+    for (size_t needed = empty; newLast + 1 < mRowCount && needed > 0;)
+      needed -= !isEmpty[++newLast];
+    Logger::Instance().Log("NM", LogLevel::kTrace,
+                           "have %zu NANs in range, expanding changes from %zu, %zu to %zu, %zu",
+                           empty, first, last, newFirst, newLast);
+    changes.AddBlock(newFirst, newLast);
   }
-  size_t newLast = last + empty;
-  needed = empty;
-  for (size_t start = last + 1; start < mRowCount && needed > 0;) {
-    const size_t end = std::min(start + kStride, mRowCount);
-    const std::vector<bool> rows = FindEmptyRows(start, end - start);
-    for (size_t row = start; row < end && needed > 0; ++row) {
-      if (rows[row - start]) {
-        ++newLast;
-      } else {
-        --needed;
-      }
-    }
-    start = end;
-  }
-  newLast = std::max(last, std::min(newLast, mRowCount - 1));
-  Logger::Instance().Log("NM", LogLevel::kTrace,
-                         "have %zu NANs in range, expanding changes from %zu, %zu to %zu, %zu",
-                         empty, first, last, newFirst, newLast);
-  changes.AddBlock(newFirst, newLast);
+  mOutermost = isOutermost;
 }
 
 RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
@@ -463,8 +464,11 @@ constexpr int kLoosest = 5;
 // their operands. Those that still do are linked to each other.
 class Frame {
  public:
-  Frame(const Expression& expression, const Error::Positions& positions)
-      : mPositions(positions), mEntries(expression.GetSymbols().size()) {
+  Frame(const Expression& expression, const Error::Positions& positions,
+        std::vector<Solution>* neighbourArguments)
+      : mPositions(positions),
+        mNeighbourArguments(neighbourArguments),
+        mEntries(expression.GetSymbols().size()) {
     const auto& symbols = expression.GetSymbols();
     for (size_t i = 0; i < symbols.size(); ++i) mEntries[i] = {symbols[i], i, i + 2, {}, {}};
   }
@@ -615,8 +619,9 @@ class Frame {
         break;
       case SymbolType::kGroup:
         // A group that can't be evaluated counts as NaN, unless it is all there is.
-        entry.solution = Evaluation::Evaluate(
-            static_cast<const PrecedenceGroup&>(*symbol).GetValue(), PositionsAt(index));
+        entry.solution =
+            Evaluation::Evaluate(static_cast<const PrecedenceGroup&>(*symbol).GetValue(),
+                                 PositionsAt(index), mNeighbourArguments);
         break;
       case SymbolType::kFunction:
         entry.solution = EvaluateCall(index);
@@ -639,7 +644,8 @@ class Frame {
     bool allConstant = true;
     Extent extent = Extent::kScalar;
     for (const Expression& expression : call.arguments) {
-      const Solution argument = Evaluation::Evaluate(expression, PositionsAt(index));
+      const Solution argument =
+          Evaluation::Evaluate(expression, PositionsAt(index), mNeighbourArguments);
       if (argument->GetError()) throw *argument->GetError();
       allConstant = allConstant && argument->GetKind() == _Solution::Kind::kConstant;
       extent = std::max(extent, argument->GetExtent());
@@ -654,6 +660,12 @@ class Frame {
     if (allConstant && !function.RequirestDeepEval()) {
       Context context({}, {}, {}, 1, nullptr, 0);
       return std::make_shared<_Solution>(function.Compute(0, arguments, context), symbol);
+    }
+    if (mNeighbourArguments && function.Has(Functions::kNeighbours)) {
+      std::copy_if(arguments.begin(), arguments.end(), std::back_inserter(*mNeighbourArguments),
+                   [](const Solution& argument) {
+                     return argument->GetExtent() != Extent::kScalar && !argument->GetColumnGroup();
+                   });
     }
     if (function.ZeroCellOnly()) {
       extent = Extent::kScalar;
@@ -671,15 +683,17 @@ class Frame {
   }
 
   const Error::Positions& mPositions;
+  std::vector<Solution>* const mNeighbourArguments;
   std::vector<Entry> mEntries;
   size_t mFirst = 1;
 };
 
 }  // namespace
 
-std::shared_ptr<_Solution> Evaluate(const Expression& expression, Error::Positions positions) {
+std::shared_ptr<_Solution> Evaluate(const Expression& expression, const Error::Positions& positions,
+                                    std::vector<Solution>* neighbourArguments) {
   try {
-    Solution solution = Frame(expression, positions).Evaluate();
+    Solution solution = Frame(expression, positions, neighbourArguments).Evaluate();
     solution->mSource = expression;
     return solution;
   } catch (const Error& error) {

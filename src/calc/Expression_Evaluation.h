@@ -193,7 +193,8 @@ class _Solution {
   double ComputeOneValue(size_t row, Context& context) const;
 
  private:
-  friend std::shared_ptr<_Solution> Evaluate(const Expression&, Error::Positions);
+  friend std::shared_ptr<_Solution> Evaluate(const Expression&, const Error::Positions&,
+                                             std::vector<std::shared_ptr<_Solution>>*);
 
   std::shared_ptr<ColumnValues> ComputeInRuns(CalcCellChanges& changes, Context& context) const;
 
@@ -232,9 +233,11 @@ class Context {
   double GetCoefficient(const std::string& name) const;
   double GetVariable(const std::string& name) const;
 
-  // Widens the changed rows on both sides by as many rows as there are empty cells among them, so
-  // that functions with neighbours find enough values. Called once, before a computation.
-  void AdjustChangesForNans(CalcCellChanges& changes) const;
+  // Widens the changed rows on both sides by as many rows as there are empty ones among them: a
+  // value that looks for its neighbours past empty rows changes with them. A row is empty when a
+  // bound column or one of the arguments has no value there. Called once, before a computation.
+  void AdjustChangesForNans(CalcCellChanges& changes,
+                            const std::vector<std::shared_ptr<_Solution>>& arguments = {});
 
   // Writes a line about a bad argument, once for each text and computation however many rows have
   // it.
@@ -257,8 +260,6 @@ class Context {
 
   RowCache& CacheFor(const std::shared_ptr<_Solution>& solution);
   void ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out);
-  // For each of the rows whether a bound column is empty there.
-  std::vector<bool> FindEmptyRows(size_t first, size_t count) const;
 
   static Mutex sRandomMutex;
   static std::mt19937 _rgen GUARDED_BY(sRandomMutex);
@@ -283,7 +284,10 @@ class Context {
 
 // Reads an expression. A malformed one gives a failed solution. Throws Functions::Error for an
 // unknown function and for missing arguments, and what a function of constants throws.
-// `positions` is where the expression stands in those around it.
-std::shared_ptr<_Solution> Evaluate(const Expression& expression, Error::Positions positions = {});
+// `positions` is where the expression stands in those around it. `neighbourArguments`, unless null,
+// receives the computed arguments of all functions that look for valid neighbours.
+std::shared_ptr<_Solution> Evaluate(
+    const Expression& expression, const Error::Positions& positions = {},
+    std::vector<std::shared_ptr<_Solution>>* neighbourArguments = nullptr);
 
 }  // namespace qor::Evaluation

@@ -99,8 +99,9 @@ const Error* ExpressionPackage::SetExpression(const Expression& expression) {
   mVariableIds.clear();
   mUpdateOnEndOfCollectionOnly = mMultiDataset = mReturnsDatasetIds = mZeroCellOnly = false;
   mNeighbours = mOwnRowsInside = false;
+  mNeighbourArguments.clear();
   try {
-    mSolution = qor::Evaluation::Evaluate(mExpression);
+    mSolution = qor::Evaluation::Evaluate(mExpression, {}, &mNeighbourArguments);
   } catch (const std::exception& error) {
     mSolution = std::make_shared<_Solution>(Error(error.what()), mExpression);
   }
@@ -200,7 +201,7 @@ std::shared_ptr<ColumnValues> ExpressionPackage::Compute(
     qor::CalcCellChanges& changes, std::shared_ptr<ColumnValues> target) const {
   Context context(mColumns, mCoefficients, mVariables, GetRowCount(), std::move(target),
                   mExperimentId);
-  if (mNeighbours) context.AdjustChangesForNans(changes);
+  if (mNeighbours) context.AdjustChangesForNans(changes, mNeighbourArguments);
   if (mOwnRowsInside) {
     // How many rows there are is known once the function inside has been computed.
     qor::CalcCellChanges firstRow(changes.GetStore(), changes.GetDataSet());

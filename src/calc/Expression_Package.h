@@ -101,6 +101,7 @@ class ExpressionPackage {
   bool mMultiDataset = false;
   bool mReturnsDatasetIds = false;
   bool mZeroCellOnly = false;
+  std::vector<std::shared_ptr<qor::Evaluation::_Solution>> mNeighbourArguments;
   bool mNeighbours = false;     // changes are widened around empty cells
   bool mOwnRowsInside = false;  // "analysis" or "dataSets" within a larger formula
 };

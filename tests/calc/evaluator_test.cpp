@@ -123,7 +123,7 @@ TEST(Evaluator, WidensChangesAroundEmptyCells) {
   std::vector<double> x(100, 1.0);
   x[11] = kNan;
   const auto widened = [&](unsigned long first, unsigned long last) {
-    const Evaluation::Context context(
+    Evaluation::Context context(
         {{1, std::make_shared<Evaluation::ColumnValuesVector>(x)}, {2, nullptr}}, {}, {}, x.size(),
         nullptr, 0);
     CalcCellChanges changes(nullptr, nullptr);
