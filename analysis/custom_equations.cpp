@@ -6,6 +6,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <utility>
 
 #include "analysis/expression.h"
 #include "analysis/least_squares.h"
@@ -128,13 +129,16 @@ Sample usablePoints(PointsView points, std::span<const double> w) {
   return usable;
 }
 
-// At most 100 points, evenly spread by index.
+// At most 100 points, spread over all but at uneven distances: to an even sample, a sine and its
+// much faster aliases are the same.
 Sample sample(const Sample& all) {
+  constexpr double kGoldenRatio = 0.6180339887498949;
   const size_t count = std::min<size_t>(all.x.size(), 100);
   const double step = static_cast<double>(all.x.size()) / static_cast<double>(count);
   Sample some;
   for (size_t i = 0; i < count; ++i) {
-    const size_t from = static_cast<size_t>(static_cast<double>(i) * step);
+    const double shift = std::fmod(static_cast<double>(i) * kGoldenRatio, 1);
+    const size_t from = static_cast<size_t>((static_cast<double>(i) + shift) * step);
     some.x.push_back(all.x[from]);
     some.y.push_back(all.y[from]);
     if (!all.w.empty()) some.w.push_back(all.w[from]);
@@ -159,26 +163,29 @@ void forEachStart(const std::vector<double>& given, const Sample& points, TrySta
     tryStart(start);
   }
 
+  // Coefficients are about as large as the data or, as rates over a long range, as small as its
+  // reciprocal.
   const double xRange = rangeOf(points.x), yRange = rangeOf(points.y);
-  const struct {
-    double range;
-    size_t count;
-  } families[] = {{1000 * xRange, 2},
-                  {100 * xRange, 5},
-                  {10 * xRange, 11},
-                  {xRange, 11},
-                  {1000 * yRange, 2},
-                  {100 * yRange, 5},
-                  {10 * yRange, 11},
-                  {yRange, 11},
-                  {1, 11},
-                  {5, 5},
-                  {10, 5}};
-  for (const auto& family : families) {
-    for (size_t v = 0; v < family.count; ++v) {
+  const std::pair<double, size_t> families[] = {
+      {1000 * xRange, 2},
+      {100 * xRange, 5},
+      {10 * xRange, 11},
+      {xRange, 11},
+      {1000 * yRange, 2},
+      {100 * yRange, 5},
+      {10 * yRange, 11},
+      {yRange, 11},
+      {1, 11},
+      {5, 5},
+      {10, 5},
+      {10 / xRange, 11},
+      {50 / xRange, 17},
+  };
+  for (const auto& [range, count] : families) {
+    for (size_t v = 0; v < count; ++v) {
       // Spreads the vectors over 17 values from -range to range.
       for (size_t j = 0; j < k; ++j)
-        start[j] = family.range * (static_cast<double>((7 * v + 19 * j) % 17) / 8 - 1);
+        start[j] = range * (static_cast<double>((7 * v + 19 * j) % 17) / 8 - 1);
       tryStart(start);
     }
   }
@@ -191,7 +198,12 @@ std::vector<double> searchStart(const Sample& points, const std::vector<double>&
   FitReport report;
   std::vector<double> best = given;
   double bestError = NAN;
-  const auto improves = [&] { return std::isfinite(report.rms) && !(report.rms >= bestError); };
+  // An error that is smaller by rounding alone keeps the earlier fit, which is the simpler one.
+  const double rounding = 1e-9 * rangeOf(points.y);
+  const auto improves = [&] {
+    return std::isfinite(report.rms) &&
+           !(report.rms >= bestError - std::max(rounding, 1e-6 * bestError));
+  };
 
   int maxSteps = 25;
   forEachStart(given, points, [&](std::vector<double>& start) {

@@ -144,8 +144,8 @@ double find_max(const double* v, size_t n, size_t* index) {
 
 bool isConstantDelta(const double* x, size_t n) {
   if (n < 3) return true;
-  const double largest = std::max(std::fabs(x[0]), std::fabs(x[n - 1]));
-  const double tolerance = std::max(1e-9, 4 * std::numeric_limits<double>::epsilon() * largest);
+  const double mean = (x[n - 1] - x[0]) / static_cast<double>(n - 1);
+  const double tolerance = std::max(1e-9, 1e-4 * std::fabs(mean));
   const double delta = x[1] - x[0];
   for (size_t i = 2; i < n; ++i)
     if (!(std::fabs(delta - (x[i] - x[i - 1])) <= tolerance)) return false;

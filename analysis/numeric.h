@@ -42,8 +42,8 @@ void sort_QORPoints(double* x, double* y, size_t n, size_t* order = nullptr);
 double find_min(const double* v, size_t n, size_t* index = nullptr);
 double find_max(const double* v, size_t n, size_t* index = nullptr);
 
-// True when the x values are evenly spaced: within 1e-9, or within what doubles of their size can
-// tell apart.
+// True when the x values are evenly spaced, but for what rounding does to large ones such as times
+// since 1970.
 bool isConstantDelta(const double* x, size_t n);
 
 // How often y swings between the top and the bottom fifth of [min, max]: twice for each period.

@@ -264,17 +264,64 @@ TEST(FitRecovery, EveryModelFindsTheTruthAwayFromTheOrigin) {
       const QORAnalysis_FitResult fit = QORAnalysis_fit(&input, false);
       const bool good = fit.status == 0 && matches(model, truth, fit);
       found += good;
-      if (!good && getenv("SHOW")) {
-        printf("%s [%g..%g] status %d rmse/range %g:", model.name, from, to, fit.status,
-               fit.rmse / (high - low));
-        for (size_t i = 0; i < truth.size(); ++i)
-          printf(" %.6g ~ %.6g+-%.2g;", truth[i], fit.coefficients[i], fit.uncertainties[i]);
-        puts("");
-      }
     }
     std::printf("  %-16s %5.1f %%\n", model.name, 100.0 * found / kRounds);
     EXPECT_GE(found, 0.95 * kRounds) << model.name;
   }
+}
+
+// The root-mean-square error, as a share of the amplitude, of a sine fit of 150 samples.
+double relativeErrorOfSineFit(Random& random, double origin) {
+  const double amplitude = random.between(0.5, 50), periods = random.between(2, 15);
+  const double phase = random.between(0, 2 * kPi), offset = random.between(-100, 100);
+  std::vector<double> x, y;
+  for (int i = 0; i < 150; ++i) {
+    x.push_back(origin + 0.1 * i);
+    y.push_back(amplitude * std::sin(2 * kPi * periods * i / 150 + phase) + offset +
+                0.01 * amplitude * random.normal());
+  }
+  const QORAnalysis_FitInput input =
+      QORAnalysis_initFitInput(QORANALYSIS_FIT_SINE, x.data(), y.data(), x.size());
+  const QORAnalysis_FitResult fit = QORAnalysis_fit(&input, false);
+  const double* c = fit.coefficients;
+  double squares = 0;
+  for (size_t i = 0; i < x.size(); ++i)
+    squares += std::pow(QORAnalysis_sine_eval(1, x[i], c[0], c[1], c[2], c[3]) - y[i], 2);
+  return fit.status == 0 ? std::sqrt(squares / 150) / amplitude : INFINITY;
+}
+
+TEST(FitRecovery, SinesOfAnyPhaseAreFoundAnywhere) {
+  Random random{std::mt19937_64(14)};
+  for (const double origin : {0.0, 20.0, 1.7e9})
+    for (int round = 0; round < 400; ++round)
+      ASSERT_LT(relativeErrorOfSineFit(random, origin), 0.05)
+          << "round " << round << ", x from " << origin;
+}
+
+void expectGaussian(Random& random, double A, double B, double C, double D) {
+  std::vector<double> x, y;
+  for (int i = 0; i < 80; ++i) {
+    x.push_back(100 + 0.1 * i);
+    y.push_back(QORAnalysis_gaussian_eval(x.back(), A, B, C, D) + random.between(-0.5, 0.5));
+  }
+  const QORAnalysis_FitInput input =
+      QORAnalysis_initFitInput(QORANALYSIS_FIT_GAUSSIAN, x.data(), y.data(), x.size());
+  const QORAnalysis_FitResult fit = QORAnalysis_fit(&input, false);
+  SCOPED_TRACE("A " + std::to_string(A) + " B " + std::to_string(B) + " C " + std::to_string(C));
+  EXPECT_EQ(fit.status, 0);
+  EXPECT_LT(fit.rmse, 0.4);
+  EXPECT_NEAR(fit.coefficients[0], A, 5);
+  EXPECT_NEAR(fit.coefficients[1], B, 0.01);
+  EXPECT_NEAR(std::fabs(fit.coefficients[2]), C, 0.01);
+  EXPECT_NEAR(fit.coefficients[3], D, 1);
+}
+
+TEST(FitRecovery, GaussianPeaksAndDipsAreFound) {
+  Random random{std::mt19937_64(17)};
+  expectGaussian(random, 500, 106, 0.3, 20);
+  for (int round = 0; round < 200; ++round)
+    expectGaussian(random, random.sign() * 500, random.between(101, 107), random.between(0.1, 1),
+                   20);
 }
 
 }  // namespace
