@@ -142,38 +142,45 @@ struct SavePlan {
   uint64_t length = 0;
 };
 
-// Finds the bytes of every attachment. False when there are some that only the file which is about
-// to be replaced may still hold.
+using Members = std::map<std::string, Member>;
+
+// Finds an attachment's bytes: in its source when they aren't in the archive yet, else there.
+bool find_bytes(const QorUdmAttachment& attachment, const Members& old_members, Part* part) {
+  part->attachment = &attachment;
+  if (attachment.dirty) {
+    part->source = std::make_unique<Source>(attachment);
+    if (part->source->IsReadable()) return true;
+    UDM_LOG(kLogError, "cannot read '%s'", attachment.source_path.c_str());
+    part->source = nullptr;
+  }
+  const auto old_member = old_members.find(attachment.name);
+  if (old_member == old_members.end()) return false;
+  part->old_member = old_member->second;
+  return true;
+}
+
+// Plans where each attachment comes from. False when there are some that only the file which is
+// about to be replaced may still hold.
 bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
                 bool replaces_old_archive, SavePlan* plan) {
-  std::map<std::string, Member> old_members;
+  Members old_members;
   if (old_archive->Error() == MTAR_ESUCCESS) {
     for_each_member(old_archive, [&](const MtarHeader& header, const Member& member) {
       old_members.emplace(header.name, member);
     });
   }
   for (const QorUdmAttachment& attachment : attachments) {
-    Part part = {.attachment = &attachment};
-    if (attachment.dirty) part.source = std::make_unique<Source>(attachment);
-    if (part.source != nullptr && !part.source->IsReadable()) {
-      UDM_LOG(kLogError, "cannot read '%s'", attachment.source_path.c_str());
-      plan->complete = false;
-      part.source = nullptr;
+    Part part;
+    const bool found = find_bytes(attachment, old_members, &part);
+    if (!found || (attachment.dirty && part.source == nullptr)) plan->complete = false;
+    if (found) {
+      plan->length += archive_member_length(part.Size());
+      plan->parts.push_back(std::move(part));
+    } else if (!attachment.dirty) {
+      UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
+      if (old_archive->Error() != MTAR_ESUCCESS && replaces_old_archive) return false;
+      plan->lost.push_back(&attachment);
     }
-    if (part.source == nullptr) {
-      const auto old_member = old_members.find(attachment.name);
-      if (old_member == old_members.end()) {
-        if (attachment.dirty) continue;
-        UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
-        if (old_archive->Error() != MTAR_ESUCCESS && replaces_old_archive) return false;
-        plan->complete = false;
-        plan->lost.push_back(&attachment);
-        continue;
-      }
-      part.old_member = old_member->second;
-    }
-    plan->length += archive_member_length(part.Size());
-    plan->parts.push_back(std::move(part));
   }
   return true;
 }
@@ -219,7 +226,6 @@ void adopt_archive(QorUdmDocument& document, const std::string& path, MtarArchiv
   });
   qor::WriterLock lock(document.lock);
   document.archive_path = path;
-  document.archive_exists = true;
   document.attachments = std::move(found);
 }
 
@@ -251,7 +257,6 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
 
   qor::WriterLock lock(document.lock);
   document.archive_path = target;
-  document.archive_exists = true;
   for (const Part& part : plan.parts) {
     const auto saved = find_unchanged(document.attachments, *part.attachment);
     if (part.source == nullptr || saved == document.attachments.end()) continue;

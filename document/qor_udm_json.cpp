@@ -2,6 +2,7 @@
 #define JSMN_PARENT_LINKS
 #include <jsmn.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <limits>
 
@@ -60,8 +61,9 @@ bool is_scalar(const JsonToken* token) {
 // Logs a token of the wrong type.
 bool expect(JsonTokenType type, const char* name, const char* text, const JsonToken* token) {
   if (token->type == type) return true;
+  constexpr uint32_t kMostShown = 200;
   UDM_LOG(kLogProgress, "expected %s, got %u ('%.*s')", name, token->type,
-          static_cast<int>(token->end - token->start), text + token->start);
+          static_cast<int>(std::min(token->end - token->start, kMostShown)), text + token->start);
   return false;
 }
 

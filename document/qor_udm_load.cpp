@@ -34,6 +34,7 @@ void refuse_entity(void* context, const xmlChar*, int, const xmlChar*, const xml
   xmlStopParser(static_cast<xmlParserCtxtPtr>(context));
 }
 
+// Keeps errors from the handler that the process may have set for itself.
 void ignore_error(void*, xmlErrorPtr) {}
 
 // ---- Ids ----

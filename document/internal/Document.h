@@ -175,7 +175,6 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
 
   // The archive behind the document; a document with an empty archive path is written as bare XML.
   std::string archive_path GUARDED_BY(lock);
-  bool archive_exists GUARDED_BY(lock) = false;
   std::vector<QorUdmAttachment> attachments GUARDED_BY(lock);
   qor::Mutex save_mutex;  // held around a whole save, outside `lock`: one at a time
 

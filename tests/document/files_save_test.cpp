@@ -129,6 +129,8 @@ TEST(Attachments, TravelWithTheDocument) {
     fs::remove(source);
     ASSERT_TRUE(qor_udm_document_write(document, nullptr));  // carried over from the archive
     EXPECT_EQ(Attachment(document, "note"), "text");
+    const std::string bytes = TemporaryFolder::Read(a);
+    EXPECT_GT(bytes.find("qorudm/data.udm"), bytes.find("qorudm/movie"));
   }
   const OwnedDocument opened(qor_udm_document_open(a.c_str()));
   ASSERT_TRUE(qor_udm_document_write(opened, b.c_str()));
