@@ -80,8 +80,6 @@ class DataWorld {
   bool UpdateDocument() const;
   // Builds the model of an open document. Always true.
   bool LoadDocument(uint32_t documentId);
-  // The two-argument arctangents of the document have their arguments the wrong way round.
-  bool NeedsAtan2Fix() const { return mNeedsAtan2Fix; }
 
   // ---- data sets
 
@@ -275,8 +273,8 @@ class DataWorld {
   };
   void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
 
-  // One data set of a document that is being loaded. `groupsByName` names the groups of the first
-  // one's columns.
+  // One data set of a document that is being loaded. `groupsByName` names the groups of the columns
+  // of the first one that has any.
   void LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByName& groupsByName,
                    std::vector<uint32_t>& loadedColumns);
   void ChooseLatest();
@@ -325,6 +323,7 @@ class DataWorld {
   std::set<uint32_t> mGroupsBeingRemoved;
 
   bool mNeedsAtan2Fix = false;
+  uint32_t mArctangentsFixedIn = 0;  // loading the document again must not turn them back
   bool mNeedsCalcEditabilityFix = false;
   bool mNeedsCustomExpressionFix = false;
 };

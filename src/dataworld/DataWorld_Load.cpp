@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <iterator>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -113,6 +114,24 @@ void FixCustomExpression(uint32_t documentId, uint32_t columnId,
   });
 }
 
+// The two-argument arctangent once took its arguments the other way round. They change places in
+// the document itself: its next export says that it is up to date.
+void FixArctangent(uint32_t documentId, uint32_t columnId) {
+  constexpr auto kArctangent = static_cast<QorUdmEqType>(49);
+  WithColumnInfo(documentId, columnId, kQorUdmColumnCalculated, [&](_QorUdmDatacolumnInfo& info) {
+    if (info.store_type != kQorUdmStoreCalculated || info.equation_type != kArctangent) return;
+    Log("%s, %d: atan2 equation needs fix", "CreateStore", __LINE__);
+    const std::vector<uint32_t> reversed(
+        std::reverse_iterator(info.dependent_column_ids + info.dependent_column_count),
+        std::reverse_iterator(info.dependent_column_ids));
+    const uint32_t* const old = std::exchange(info.dependent_column_ids, reversed.data());
+    info.mask = kQorUdmColumnCalculated;
+    if (!qor_udm_datacolumn_set_info(documentId, columnId, &info))
+      LogColumn(LogLevel::kError, "could not set info for column", columnId);
+    info.dependent_column_ids = old;
+  });
+}
+
 // The document works out anew who made the column and who may delete it.
 void FixEditability(uint32_t documentId, uint32_t columnId) {
   WithColumnInfo(documentId, columnId, kQorUdmColumnCalculated, [&](_QorUdmDatacolumnInfo& info) {
@@ -174,6 +193,7 @@ bool DataWorld::LoadDocument(uint32_t documentId) {
     for (uint32_t i = 0; i < count; ++i)
       LoadDataSet(documentId, qor_udm_dataset_get_nth(documentId, i), groupsByName, columnIds);
   }
+  if (mNeedsAtan2Fix) mArctangentsFixedIn = documentId;
   if (!GetLatestStoreCollection()) ChooseLatest();
 
   const auto delegate = mDelegate.Lock();
@@ -215,7 +235,7 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
   if (isLatest) SetLatest(dataSet);
 
   const std::vector<uint32_t> columnIds = ColumnsOf(documentId, dataSetId);
-  if (mNeedsCustomExpressionFix && GetStoreCollections().size() == 1) {
+  if (mNeedsCustomExpressionFix && groupsByName.empty()) {
     for (const uint32_t columnId : columnIds)
       WithColumnInfo(documentId, columnId, kQorUdmColumnName, [&](const auto& column) {
         if (column.name) groupsByName[column.name] = column.group_id;
@@ -226,6 +246,7 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
   for (const uint32_t columnId : columnIds) {
     if (mNeedsCalcEditabilityFix) FixEditability(documentId, columnId);
     if (mNeedsCustomExpressionFix) FixCustomExpression(documentId, columnId, groupsByName);
+    if (mNeedsAtan2Fix && mArctangentsFixedIn != documentId) FixArctangent(documentId, columnId);
     const auto store = dataSet->CreateStore(documentId, columnId);
     if (!store) continue;
     loadedColumns.push_back(columnId);

@@ -351,8 +351,6 @@ std::shared_ptr<DataStore> StoreCollection::SensorStoreOfDocument(
 
 DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
                                                       const _QorUdmDatacolumnInfo& info) const {
-  constexpr auto kArctangent = static_cast<QorUdmEqType>(49);
-
   DataGroupParams params;
   params.calcEquation = info.equation_type;
   params.calcCoefficients.assign(info.coefficients, info.coefficients + info.coefficient_count);
@@ -372,11 +370,6 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
       Logger::Instance().Log("NM", LogLevel::kWarning, "Dependent column %u has no group",
                              dependentId);
     }
-  }
-  if (info.equation_type == kArctangent && World().NeedsAtan2Fix()) {
-    Logger::Instance().Log("NM", LogLevel::kDebug, "%s, %d: atan2 equation needs fix",
-                           "CreateStore", __LINE__);
-    std::ranges::reverse(params.calcDependentGroups);
   }
   params.calcCustomEquation =
       info.custom_equation ? info.custom_equation : DataWorld::MakeExpression(params);

@@ -117,7 +117,8 @@ TEST_F(WorldLoad, OldArctangentsHadTheirArgumentsTheOtherWayRound) {
   info.dependent_column_count = 2;
   const uint32_t angle = qor_udm_datacolumn_add(document, dataSet->GetId(), &info);
 
-  for (const auto& [version, isReversed] : {std::pair("2.12.1", false), {"2.12.0", true}}) {
+  for (const auto& [version, isReversed] :
+       {std::pair("2.12.1", false), {"2.12.0", true}, {"2.12.0", true}, {"2.12.1", true}}) {
     LoadAs(kQorUdmAppTennor, version);
     const uint32_t groupOfY = world.FindStoreForColumn(y)->GetGroupId();
     const auto groups =
