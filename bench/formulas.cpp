@@ -129,18 +129,17 @@ int main() {
     const double mean = sum / static_cast<double>(kRows);
     for (size_t i = 0; i < kRows; ++i) result[i] = x[i] - mean;
   });
-  if (getenv("D"))
-    Compare(sheet, "firstDerivative(Y, X, 7)", [&](std::vector<double>& result) {
-      for (size_t i = 0; i < kRows; ++i) {
-        double sum = 0;
-        for (size_t j = 1; j <= 3; ++j) {
-          const size_t low = i < j ? 0 : i - j;
-          const size_t high = std::min(i + j, kRows - 1);
-          sum += static_cast<double>(4 - j) * (y[high] - y[low]) / (x[high] - x[low]);
-        }
-        result[i] = sum / 6;
+  Compare(sheet, "firstDerivative(Y, X, 7)", [&](std::vector<double>& result) {
+    for (size_t i = 0; i < kRows; ++i) {
+      double sum = 0;
+      for (size_t j = 1; j <= 3; ++j) {
+        const size_t low = i < j ? 0 : i - j;
+        const size_t high = std::min(i + j, kRows - 1);
+        sum += static_cast<double>(4 - j) * (y[high] - y[low]) / (x[high] - x[low]);
       }
-    });
+      result[i] = sum / 6;
+    }
+  });
   Compare(sheet, "(X + 1) * Y - X / 2 + Y * 3 - (X - Y) * X + 5", [&](std::vector<double>& result) {
     for (size_t i = 0; i < kRows; ++i)
       result[i] = (x[i] + 1) * y[i] - x[i] / 2 + y[i] * 3 - (x[i] - y[i]) * x[i] + 5;

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <stdexcept>
 
+#include "src/functions/BloodPressureFunctions.h"
 #include "src/functions/Database.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
@@ -134,6 +135,10 @@ std::string ConvertArgumentType(Functions::ArgType type) {
       return "any";
   }
   return "";
+}
+
+void ClearFunctionCaches(unsigned experimentId) {
+  Functions::BloodPressureCache::SharedInstance().Clear(experimentId);
 }
 
 }  // namespace qor::ExpressionHelpers

@@ -68,6 +68,13 @@ double SeriesFunction::Compute(size_t row, const Arguments& arguments, Context& 
   return values.empty() ? kNan : values[0];
 }
 
+bool SeriesFunction::HasChangedRows(const CalcCellChanges& changes) const {
+  if (changes.GetRowCount() > 0) return true;
+  Logger::Instance().Log("NM", LogLevel::kWarning, "%s: invalid CalcCellChanges, first %d, last %d",
+                         Identifier().c_str(), changes.FirstRow(), changes.LastRow());
+  return false;
+}
+
 std::optional<size_t> LastValueBefore(const Evaluation::ColumnValues* column, size_t row) {
   if (!column) return std::nullopt;
   std::vector<double> values;

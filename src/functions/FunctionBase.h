@@ -146,6 +146,10 @@ class SeriesFunction : public FunctionBase {
   using FunctionBase::Compute;
   using FunctionBase::FunctionBase;
   double Compute(size_t row, const Arguments& arguments, Context& context) const override;
+
+ protected:
+  // Whether any row is to be computed; says so in the log when there is none.
+  bool HasChangedRows(const CalcCellChanges& changes) const;
 };
 
 // The argument's value in row 0; NaN when it wasn't given.
@@ -154,13 +158,13 @@ double ScalarArgument(const Arguments& arguments, size_t index, Context& context
 // The last row before `row` that holds a value; nothing when there is none, or no column.
 std::optional<size_t> LastValueBefore(const Evaluation::ColumnValues* column, size_t row);
 
-// For running results: calls `value(row)` for every row from 0 to the last changed one, in order,
-// and collects what it returns for the changed rows.
+// For running results: calls `value(row)` for every row from `row` to the last changed one, in
+// order, and collects what it returns for the changed rows. `row` is at most the first of these.
 template <class Value>
-std::vector<double> RunningValues(const CalcCellChanges& changes, Value value) {
+std::vector<double> RunningValues(const CalcCellChanges& changes, Value value,
+                                  unsigned long row = 0) {
   std::vector<double> result;
   result.reserve(changes.GetRowCount());
-  unsigned long row = 0;
   for (const auto& [first, last] : changes.GetBlocks()) {
     while (row < first) value(row++);
     while (row <= last) result.push_back(value(row++));
