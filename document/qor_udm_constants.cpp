@@ -88,6 +88,7 @@ bool qor_udm_add_custom_curve_fit(QorUdmDocumentId doc, const char* name, const 
   Change change(*document);
   add_node(document->root, Tag::CustomCurveFit, name);
   add_node(document->root, Tag::CustomCurveFitDescription, expression);
+  change.HideChange();
   return true;
 }
 

@@ -55,6 +55,7 @@ bool qor_udm_dataworld_add(QorUdmDocumentId id, const _QorUdmDataWorldInfo* info
     xmlAddChild(document->root, element);
   }
   document->data_world = element;
+  document->has_hidden_change = true;
   return true;
 }
 

@@ -202,6 +202,11 @@ uint32_t qor_udm_document_age(QorUdmDocumentId id) {
   return document ? document->age.load() : 0;
 }
 
+void qor_udm_document_settle_age(QorUdmDocumentId id) {
+  const DocumentRef document = get_document(id);
+  if (document && document->has_hidden_change.exchange(false)) Signals(*document).BumpAgeQuietly();
+}
+
 uint32_t qor_udm_document_object_age(QorUdmDocumentId id, uint32_t object) {
   const DocumentRef document = get_document(id);
   if (document == nullptr) return 0;

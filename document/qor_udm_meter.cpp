@@ -59,6 +59,7 @@ bool _qor_udm_page_meter_add(QorUdmDocument& document, uint32_t meter_id,
     UDM_LOG(kLogError, "Meter for column %d already exists", info->column_id);
   }
   add_fields(append_object(document, kMeter, meter_id), info, kMeterFields);
+  change.HideChange();
   return true;
 }
 

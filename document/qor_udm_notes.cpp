@@ -7,7 +7,8 @@ using namespace udm;
 bool qor_udm_page_notes_set(QorUdmDocumentId id, const _QorUdmNotesPageInfo* info) {
   const DocumentRef document = get_document(id);
   if (document == nullptr || info == nullptr) return false;
-  qor::WriterLock lock(document->lock);
+  Change change(*document);
+  change.HideChange();
   const uint64_t mask = all_if_zero(info->mask);
   const bool sets_visible = (mask & kQorUdmNotesVisible) != 0;
   const char* text = info->text != nullptr ? info->text : "";

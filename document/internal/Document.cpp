@@ -427,7 +427,11 @@ bool remove_child(QorUdmDocumentId document_id, Tag section, Tag child, uint32_t
     return false;
   }
   release_element(*document, element);
-  if (age == Age::kBump) change.BumpAge();
+  if (age == Age::kBump) {
+    change.BumpAge();
+  } else {
+    change.HideChange();
+  }
   return true;
 }
 

@@ -190,8 +190,9 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
     mKept.push_back(std::move(shown));
   }
 
-  std::atomic<uint32_t> id_counter{100};  // the last object id that was drawn
-  std::atomic<uint32_t> age{1};           // its own changes and those of all its objects
+  std::atomic<uint32_t> id_counter{100};       // the last object id that was drawn
+  std::atomic<uint32_t> age{1};                // its own changes and those of all its objects
+  std::atomic<bool> has_hidden_change{false};  // one that is saved, but left the age as it was
   udm::Signaler signaler;
 
   // Counts the emissions under way, so that freeing the document can wait for them.
@@ -259,6 +260,9 @@ class Signals {
 
   // The document's age rises without a signal.
   void BumpAgeQuietly();
+
+  // The document's age stays for now: see qor_udm_document_settle_age.
+  void HideChange() { mDocument.has_hidden_change = true; }
 
  protected:
   struct Pending {

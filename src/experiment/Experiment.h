@@ -115,7 +115,8 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   std::map<unsigned, UdmObjectType>& GetObjectTypes() { return mObjectTypes; }
 
  private:
-  static void DocumentAgeUpdatedCb(QorUdmSignal signal, unsigned objectId, void* experiment);
+  static void DocumentAgeUpdatedCb(QorUdmSignal signal, QorUdmDocumentId documentId, uint32_t,
+                                   uint32_t, uint32_t, void* experiment);
 
   const pp::MessageLoop mLoop;
   std::unique_ptr<Udm> mUdm;

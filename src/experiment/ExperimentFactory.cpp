@@ -48,6 +48,10 @@ std::shared_ptr<Experiment> ExperimentFactory::GetExperiment(uint32_t id) const 
   throw std::runtime_error("experiment id " + std::to_string(id) + " is not valid.");
 }
 
+std::shared_ptr<Experiment> ExperimentFactory::FindExperiment(uint32_t) {
+  return nullptr;
+}
+
 bool ExperimentFactory::CheckExperimentId(uint32_t id) const {
   Log(LogLevel::kWarning, "Experiment with id %u doesn't exist.", id);
   return false;

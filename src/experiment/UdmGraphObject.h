@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string>
+
 #include "document/qor_udm.h"
 #include "src/experiment/UdmRecord.h"
 #include "src/host/Var.h"
@@ -42,7 +44,7 @@ class UdmGraphObject {
   // The new object's id, 0 on failure. `id` stays as it is.
   unsigned Add() const;
   // Writes the whole record.
-  bool Change() const;
+  virtual bool Change() const;
   // `id` becomes 0.
   bool Remove();
 
@@ -89,6 +91,8 @@ class UdmGCIntegralInfo
   using UdmGraphObject::UdmGraphObject;
   explicit UdmGCIntegralInfo(const pp::Var& dictionary);
   pp::VarDictionary GetDictionary() const override;
+  // Without a name the stored one stays.
+  bool Change() const override;
 };
 
 class UdmStatisticsInfo

@@ -13,4 +13,14 @@ bool SensorWorld::Init(const pp::VarDictionary&) {
 
 void SensorWorld::Uninit() {}
 
+bool SensorWorld::LoadDocument(uint32_t documentId) {
+  return documentId != 0;
+}
+
+bool SensorWorld::UpdateDocument(uint32_t) {
+  return false;
+}
+
+void SensorWorld::UntagDevices(uint32_t) {}
+
 }  // namespace qor

@@ -1,0 +1,230 @@
+// Documents coming in and going out.
+
+#include <algorithm>
+#include <limits>
+#include <optional>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/experiment/UdmDataWorldInfo.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/sensors/SensorWorld.h"
+
+namespace qor {
+namespace {
+
+constexpr char kBuildDate[] = "12-03-2025";
+constexpr char kCsv[] = "csv";
+
+bool IsDigit(char c) {
+  return c >= '0' && c <= '9';
+}
+
+// How the numbers and columns of a CSV text are written.
+struct CsvMarks {
+  char decimal;
+  char separator;
+};
+
+// Takes the client's marks and finds the missing ones by looking at the rows below the header.
+// Nothing without a header.
+std::optional<CsvMarks> FindCsvMarks(const pp::VarDictionary& params, std::string_view content) {
+  const std::string decimal = params.Get("decimal").AsString();
+  const std::string separator = params.Get("columnSeparator").AsString();
+  const size_t headerEnd = content.find('\n');
+  const std::string_view rows =
+      headerEnd == content.npos ? std::string_view() : content.substr(headerEnd);
+
+  CsvMarks marks = {'.', separator.empty() ? ',' : separator[0]};
+  if (!decimal.empty()) {
+    marks.decimal = decimal[0];
+  } else {
+    if (headerEnd == content.npos) return std::nullopt;
+    // One point between digits may be part of a time or a date.
+    int points = 0;
+    for (size_t i = rows.find('.'); i != rows.npos && points < 2; i = rows.find('.', i + 1))
+      if (i + 1 < rows.size() && IsDigit(rows[i - 1]) && IsDigit(rows[i + 1])) ++points;
+    if (points < 2) marks.decimal = ',';
+  }
+  if (marks.decimal == ',' && marks.separator == ',') {
+    if (headerEnd == content.npos) return std::nullopt;
+    if (rows.find(';') != rows.npos) marks.separator = ';';
+  }
+  return marks;
+}
+
+// Opens a text that is no native document.
+QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
+                            QorUdmFileKind format, CsvMarks marks) {
+  _QorUdmImportOptions options;
+  options.format = format;
+  options.decimal_mark = marks.decimal;
+  options.column_separator = marks.separator;
+  options.new_document.path = path.c_str();
+  options.new_document.app_version = "0.0.0";
+  options.new_document.build_date = "xxxx-xx-xx";
+  return qor_udm_document_import_from_string(content.data(), static_cast<uint32_t>(content.size()),
+                                             &options);
+}
+
+char FirstOr(const pp::Var& text, char fallback) {
+  const std::string_view view = text.AsStringView();
+  return view.empty() ? fallback : view[0];
+}
+
+// Says that this application wrote the document last.
+void StampDocument(QorUdmDocumentId documentId) {
+  const std::string version = GetApplicationVersion();
+  if (qor_udm_document_set_app_version(documentId, version.c_str(), kBuildDate)) {
+    Log("Updated stored app version to %s", version.c_str());
+  } else {
+    Log("Failed to update stored app version to %s", version.c_str());
+  }
+  const auto type = static_cast<QorUdmAppType>(GetApplicationType());
+  Log(qor_udm_document_set_app_type(documentId, type) ? "Updated stored app type"
+                                                      : "Failed to update stored app type");
+}
+
+}  // namespace
+
+QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
+  const std::string path = params.Get("path").AsString();
+  const std::string format = params.Get("format").AsString();
+  const pp::Var text = params.Get("content");
+  const std::string_view content = text.AsStringView();
+  if (path.empty()) {
+    Log("path is required");
+    return 0;
+  }
+  if (content.empty()) {
+    Log("content is required");
+    return 0;
+  }
+
+  QorUdmDocumentId documentId = 0;
+  const bool isUnknown = format.empty();
+  if (content.size() > std::numeric_limits<uint32_t>::max()) {
+    Log("the document is too large");
+  } else if (format == kCsv) {
+    Log("Trying to parse string as CSV");
+    const std::optional<CsvMarks> marks = FindCsvMarks(params, content);
+    if (!marks) {
+      Log("No header row?");
+      return 0;
+    }
+    documentId = ImportText(path, content, kQorUdmFileCsv, *marks);
+  } else {
+    if (isUnknown || format == "xmbl" || format == "hmbl" || format == "jmbl" || format == "ymbl") {
+      Log("Trying to parse string as XMBL");
+      documentId = qor_udm_document_from_string(path.c_str(), content.data(),
+                                                static_cast<uint32_t>(content.size()));
+    }
+    if (documentId == 0 && (isUnknown || format == "kbw2")) {
+      Log("Trying to parse string as KBW2");
+      documentId = ImportText(path, content, kQorUdmFileJson, {});
+    }
+  }
+  if (documentId == 0) Log("Unable to import document");
+  return documentId;
+}
+
+QorUdmDocumentId Udm::Deserialize(const pp::VarDictionary& params) {
+  ClearAll();
+  mDocumentId = DeserializeStandalone(params);
+  return mDocumentId;
+}
+
+bool Udm::LoadDocument() {
+  if (mDocumentId == 0) {
+    Log("Document parsing failed.");
+    return false;
+  }
+  ParseDocumentVersion();
+
+  UdmDataWorldInfo info(mDocumentId);
+  if (info.Fetch(kQorUdmDataWorldSessionType)) {
+    mSessionType = info->session_type;
+  } else {
+    // Without settings for a collection nothing was collected.
+    _QorUdmMBLBrainInfo brain;
+    const bool collects = qor_udm_mbl_brain_get_info(mDocumentId, &brain);
+    if (collects) qor_udm_mbl_brain_info_destroy(&brain);
+    mSessionType = collects ? kQorUdmSessionNormal : kQorUdmSessionManualEntry;
+  }
+
+  PopulateRequiredDevices();
+  if (!SensorWorld::Instance()->LoadDocument(mDocumentId)) {
+    Log("SensorWorld import failed");
+    return false;
+  }
+  if (!mExperiment.GetDataWorld().LoadDocument(mDocumentId)) {
+    Log("DataWorld import failed");
+    return false;
+  }
+  return true;
+}
+
+void Udm::PopulateRequiredDevices() {
+  const uint32_t count = qor_udm_source_count(mDocumentId);
+  for (uint32_t i = 0; i < count; ++i) {
+    const uint32_t sourceId = qor_udm_source_get_nth(mDocumentId, i);
+    UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
+    if (!qor_udm_source_get_info(mDocumentId, sourceId, &*source)) continue;
+    if (source->name) {
+      Log("%s, %d: adding required device '%s', sourceId %u", __func__, __LINE__, source->name,
+          sourceId);
+      mRequiredDevices.push_back({source->name, sourceId, false});
+      continue;
+    }
+    const bool isSimulated = source->type == kQorUdmSourceSoft && IsXJ();
+    if (source->type != kQorUdmSourceOceanOptics && !isSimulated) continue;
+    Log("%s, %d: adding required spec device, sourceId %u", __func__, __LINE__, sourceId);
+    mRequiredDevices.push_back({"SPEC", sourceId, false});
+    if (isSimulated)
+      if (const auto controller = mExperiment.GetController()) controller->EnableSoftDevice();
+  }
+}
+
+unsigned Udm::ClaimRequiredDevice(const std::string& name) {
+  const auto found = std::ranges::find_if(mRequiredDevices, [&](const RequiredDevice& device) {
+    return device.name == name && !device.claimed;
+  });
+  return found != mRequiredDevices.end() ? found->sourceId : 0;
+}
+
+bool Udm::ReleaseRequiredDevice(unsigned sourceId) {
+  const auto found = std::ranges::find(mRequiredDevices, sourceId, &RequiredDevice::sourceId);
+  if (found == mRequiredDevices.end()) return false;
+  found->claimed = false;
+  return true;
+}
+
+UdmOwnedText Udm::ExportToString(const pp::VarDictionary& params, unsigned& age) {
+  if (SensorWorld::Instance()->UpdateDocument(mDocumentId) ||
+      mExperiment.GetDataWorld().UpdateDocument()) {
+    StampDocument(mDocumentId);
+  }
+
+  qor_udm_document_settle_age(mDocumentId);
+  const unsigned current = qor_udm_document_age(mDocumentId);
+  if (age != 0 && age == current) return nullptr;
+
+  _QorUdmExportOptions options;
+  options.decimal_mark = '.';
+  options.column_separator = ',';
+  if (params.Get("format").AsStringView() == kCsv) {
+    options.format = kQorUdmFileCsv;
+    options.decimal_mark = FirstOr(params.Get("decimal"), '.');
+    options.column_separator =
+        FirstOr(params.Get("columnSeparator"), options.decimal_mark == ',' ? ';' : ',');
+  }
+  const std::string name = params.Get("name").AsString();
+  UdmOwnedText text(qor_udm_document_export_to_string(mDocumentId, name.c_str(), &options));
+  age = text ? current : 0;
+  return text;
+}
+
+}  // namespace qor
