@@ -1,6 +1,7 @@
 #include "document/internal/Cells.h"
 
 #include <algorithm>
+#include <bit>
 #include <charconv>
 #include <cmath>
 #include <cstring>
@@ -139,6 +140,26 @@ bool Cells::FillTo(uint64_t rows) {
   return true;
 }
 
+// Whether any of the values is NaN, in whole-number steps that the compiler does side by side.
+static bool HasNaN(const double* values, size_t count) {
+  constexpr uint64_t kInfinity = 0x7FF0000000000000u;
+  uint64_t below = 0;  // its top bit is set when a magnitude is above infinity
+  for (size_t i = 0; i < count; ++i)
+    below |= kInfinity - (std::bit_cast<uint64_t>(values[i]) & ~(uint64_t{1} << 63));
+  return below >> 63 != 0;
+}
+
+// Sets the flags for new values: empty where one is NaN, struck as before.
+static void MarkEmpty(std::span<uint8_t> flags, const double* values) {
+  constexpr size_t kTogether = 64;  // empty cells are rare
+  for (size_t first = 0; first < flags.size(); first += kTogether) {
+    const std::span<uint8_t> some = flags.subspan(first, std::min(kTogether, flags.size() - first));
+    for (uint8_t& flag : some) flag &= kQorUdmCellStruck;
+    if (!HasNaN(values + first, some.size())) continue;
+    for (size_t i = 0; i < some.size(); ++i) some[i] |= EmptyIfNaN(values[first + i]);
+  }
+}
+
 bool Cells::Write(uint32_t first, std::span<const double> values) {
   const uint64_t end = uint64_t{first} + values.size();
   if (!Grow(end) || !FillTo(first)) return false;
@@ -146,10 +167,8 @@ bool Cells::Write(uint32_t first, std::span<const double> values) {
   if (mWholeColumnEmpty) EndWholeColumnEmpty();
   std::memcpy(&mValues[first], values.data(), values.size_bytes());
   const auto old_end = static_cast<uint32_t>(std::min<uint64_t>(end, mCount));
-  for (uint32_t row = first; row < old_end; ++row)
-    mFlags[row] =
-        static_cast<uint8_t>((mFlags[row] & kQorUdmCellStruck) | EmptyIfNaN(mValues[row]));
-  for (uint64_t row = old_end; row < end; ++row) mFlags[row] = EmptyIfNaN(mValues[row]);
+  std::fill(&mFlags[old_end], &mFlags[end], uint8_t{0});
+  MarkEmpty({&mFlags[first], values.size()}, values.data());
   mCount = std::max(mCount, static_cast<uint32_t>(end));
   Changed(first);
   return true;

@@ -402,8 +402,15 @@ class OperatorChain {
   std::shared_ptr<ColumnValues> Compute(CalcCellChanges& changes, Context& context) const {
     context.TakeOutermost();
     const size_t count = changes.GetRowCount();
-    std::vector<double> result = TakeValues(mFirst->Compute(changes, context), count);
-    for (const auto& [operation, right] : mSteps) {
+    // 2 * X is computed as X * 2: that saves filling a column with twos.
+    const auto& [firstOperation, second] = mSteps.front();
+    const bool swap = mFirst->GetKind() == _Solution::Kind::kConstant &&
+                      second->GetKind() == _Solution::Kind::kComputed &&
+                      (firstOperation == addOp || firstOperation == multiplyOp);
+    std::vector<double> result =
+        TakeValues((swap ? second : mFirst)->Compute(changes, context), count);
+    if (swap) firstOperation(result, Operand(mFirst->GetValue()));
+    for (const auto& [operation, right] : std::span(mSteps).subspan(swap ? 1 : 0)) {
       if (right->GetKind() == _Solution::Kind::kConstant) {
         operation(result, Operand(right->GetValue()));
         continue;

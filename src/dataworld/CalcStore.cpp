@@ -20,6 +20,23 @@ namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
+constexpr size_t kRunLength = 4096;  // what the evaluator computes at a time
+
+// The same rows in sets of at most kRunLength.
+std::vector<CalcCellChanges> SplitIntoRuns(const CalcCellChanges& changes) {
+  std::vector<CalcCellChanges> runs;
+  for (auto [first, last] : changes.GetBlocks()) {
+    while (first <= last) {
+      if (runs.empty() || runs.back().GetRowCount() == kRunLength)
+        runs.emplace_back(changes.GetStore(), changes.GetDataSet());
+      const auto end = std::min(last, first + kRunLength - runs.back().GetRowCount() - 1);
+      runs.back().AddBlock(first, end);
+      first = end + 1;
+    }
+  }
+  return runs;
+}
+
 // Logs how long each phase of a computation took.
 class Phases {
  public:
@@ -346,23 +363,38 @@ bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
     return false;
   }
 
+  // Values that hang on nothing but their own row are computed run by run, so that they never leave
+  // the processor's cache on their way.
+  const bool rowByRow = changes.GetRowCount() > kRunLength && package.GetRowReach() == RowReach{} &&
+                        !equation->MultiDataset() && !equation->ReturnsDatasetIds();
+  bool done = true;
+  if (rowByRow) {
+    for (CalcCellChanges& run : SplitIntoRuns(changes))
+      done = done && ComputeRun(package, run, *equation, *dataSet);
+  } else {
+    done = ComputeRun(package, changes, *equation, *dataSet);
+  }
+  SignalUpdated();
+  phases.End("CalcStore::ComputeAndStore: expression compute took %.0f ms.");
+  return done;
+}
+
+bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& changes,
+                           const CalcStoreEq& equation, StoreCollection& dataSet) {
   const auto values =
       package.Compute(changes, std::make_shared<Evaluation::DataStoreValues>(shared_from_this()));
-  phases.End("CalcStore::ComputeAndStore: expression compute took %.0f ms.");
   if (!values || !values->size()) {
     Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
     return false;
   }
-
-  if (equation->ReturnsDatasetIds()) {
-    WriteDataSetNames(*values, changes, *dataSet);
-  } else if (equation->MultiDataset()) {
-    WriteBeyondRows(*values, changes, *dataSet);
+  if (equation.ReturnsDatasetIds()) {
+    WriteDataSetNames(*values, changes, dataSet);
+  } else if (equation.MultiDataset()) {
+    WriteBeyondRows(*values, changes, dataSet);
   } else {
-    changes.LimitToRows(dataSet->GetRowCount());
+    changes.LimitToRows(dataSet.GetRowCount());
     WriteValues(*values, changes);
   }
-  phases.End("CalcStore::ComputeAndStore: data setting took %.0f ms.");
   return true;
 }
 
@@ -420,13 +452,24 @@ void CalcStore::WriteBeyondRows(const Evaluation::ColumnValues& values,
 
 void CalcStore::WriteValues(const Evaluation::ColumnValues& values,
                             const CalcCellChanges& changes) {
-  const bool single = values.size() == 1;
+  const std::span<const double> all = values.Array();
   size_t k = 0;
+  std::vector<double> copy;
   for (const auto& [first, last] : changes.GetBlocks()) {
-    std::vector<double> run(last - first + 1, single ? values[0] : 0.0);
-    if (!single) values.Read(k, run);
-    k += run.size();
-    SetData(run, static_cast<uint32_t>(first));
+    const size_t count = last - first + 1;
+    std::span<const double> run;
+    if (values.size() == 1) {
+      copy.assign(count, values[0]);
+      run = copy;
+    } else if (k + count <= all.size()) {
+      run = all.subspan(k, count);
+    } else {
+      copy.resize(count);
+      values.Read(k, copy);
+      run = copy;
+    }
+    Cells().Write(static_cast<uint32_t>(first), run, true);
+    k += count;
   }
 }
 

@@ -136,6 +136,8 @@ class CalcStore : public DataStoreT<double> {
       const ExpressionPackage::Columns& columns) const;
   void SetColumnType(bool text);
 
+  bool ComputeRun(const ExpressionPackage& package, CalcCellChanges& changes,
+                  const CalcStoreEq& equation, StoreCollection& dataSet);
   bool ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                            const StoreCollection& dataSet);
   void WriteDataSetNames(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,

@@ -88,6 +88,15 @@ DataGroupParams ParamsOf(const _QorUdmDatacolumnInfo& info, QorUdmSessionType se
   return params;
 }
 
+// Struck cells are rare: this sees whether there are any before it touches the values.
+void HideStruck(std::span<double> values, std::span<const uint8_t> flags) {
+  uint8_t any = 0;
+  for (size_t i = 0; i < values.size(); ++i) any |= flags[i];
+  if (!(any & kQorUdmCellStruck)) return;
+  for (size_t i = 0; i < values.size(); ++i)
+    if (flags[i] & kQorUdmCellStruck) values[i] = std::numeric_limits<double>::quiet_NaN();
+}
+
 // What a text column keeps for a value; never empty.
 std::string TextOf(const pp::Var& value) {
   std::string text;
@@ -212,12 +221,21 @@ double DataStoreT<double>::_GetNth(int row) const {
 
 void DataStoreT<double>::ReadValues(uint32_t first, std::span<double> values,
                                     bool skipStruck) const {
-  constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-  std::vector<uint8_t> flags(skipStruck ? values.size() : 0);
-  const uint32_t count = Cells().Read(first, values, flags);
-  std::fill(values.begin() + count, values.end(), kNaN);
-  for (size_t i = 0; i < flags.size() && i < count; ++i)
-    if (flags[i] & kQorUdmCellStruck) values[i] = kNaN;
+  uint32_t count = 0;
+  if (!skipStruck) {
+    count = Cells().Read(first, values);
+  } else {
+    std::array<uint8_t, 4096> buffer;
+    for (std::span<double> rest = values; !rest.empty(); rest = values.subspan(count)) {
+      const auto run = rest.first(std::min(rest.size(), buffer.size()));
+      const std::span<uint8_t> flags(buffer.data(), run.size());
+      const uint32_t read = Cells().Read(first + count, run, flags);
+      HideStruck(run.first(read), flags);
+      count += read;
+      if (read < run.size()) break;
+    }
+  }
+  std::ranges::fill(values.subspan(count), std::numeric_limits<double>::quiet_NaN());
 }
 
 bool DataStoreT<double>::SetValue(int row, const pp::Var& value, bool quiet) {
