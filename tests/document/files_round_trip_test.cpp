@@ -138,6 +138,11 @@ void FillWithEverything(QorUdmDocumentId document) {
   annotation.appearances = &appearance;
   EXPECT_NE(qor_udm_page_annotation_add(document, &annotation), 0u);
 
+  _QorUdmAnnotationInfo_DEPR old_annotation;
+  old_annotation.text = "old";
+  old_annotation.owner_id = graph_id;
+  EXPECT_NE(qor_udm_page_annotation_add_DEPR(document, &old_annotation), 0u);
+
   _QorUdmManualFitInfo manual;
   manual.graph_id = graph_id;
   manual.base_column_id = columns[0];
@@ -212,6 +217,7 @@ std::string Everything() {
 // Drops, doubles and moves whole elements, and gives others texts that they shouldn't have. The
 // result is still XML, so the damage gets further than flipped bytes do.
 void ShuffleElements(std::string& xml, std::mt19937& random) {
+  if (random() % 2 != 0) xml[xml.find("<UDMFileFormat>") + 15] = '1';  // an older one is brought up
   const char* const texts[] = {"",     "0",          "-1",  "2 1", "99999999999 1",    "4294967295",
                                "1e99", "0xffff 0x1", "nan", "a b", "\n1\nZ3 1:\nZ9\n", "\n"};
   std::vector<std::string> lines;
