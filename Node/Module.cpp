@@ -82,6 +82,7 @@ class Module : public Napi::Addon<Module> {
     } catch (const std::exception& e) {
       throw Napi::Error::New(mEnv, e.what());
     }
+    std::erase_if(mCallbacks, [](const auto& earlier) { return earlier.expired(); });
     mCallbacks.push_back(callback);
     // Hooks run in reverse order, and ours must come before that of the newest function.
     napi_remove_env_cleanup_hook(mEnv, OnEnvironmentEnds, this);

@@ -5,6 +5,9 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstdio>
+#include <memory>
+#include <random>
 #include <stdexcept>
 #include <thread>
 
@@ -120,6 +123,40 @@ TEST_F(Module, PrintsItsBuildInformationWhileTheLogIsOff) {
   EXPECT_EQ(lines[1], "fatal[NM]:   KILN_PACKAGE_NAME        : qor-native-modules");
 }
 
+TEST_F(Module, SurvivesDamagedMessages) {
+  const std::string messages[] = {
+      std::string(R"({"jsonrpc": "2.0", "id": 1, "method": "init", "params": )") + kInit + "}",
+      R"({"jsonrpc": "2.0", "id": 1, "method": "echomsg", "params": {"__array_buffer__": [1, 2.5]}})",
+      R"({"jsonrpc": "2.0", "id": 1, "method": "logging-get-config", "params": {"level": 6e0}})",
+      R"({"jsonrpc": "2.0", "id": -1e9, "result": "\u00e9\ud83d\ude00"})",
+  };
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> console(std::tmpfile(), std::fclose);
+  pp::SetConsole(console.get());
+  const unsigned seed = std::random_device()();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  for (int round = 0; round < 20000; ++round) {
+    std::string text = messages[random() % std::size(messages)];
+    for (unsigned i = random() % 3; i < 3; ++i) {
+      const size_t place = random() % text.size();
+      switch (random() % 3) {
+        case 0:
+          text[place] = static_cast<char>(random());
+          break;
+        case 1:
+          text.insert(place, 1, "{}[]\",:0e-"[random() % 10]);
+          break;
+        default:
+          text.erase(place, random() % 4);
+      }
+    }
+    mInstance.HandleMessage(NaClJSON::ToVar(text));
+  }
+  Answers();
+  pp::SetConsole(stdout);
+  EXPECT_THAT(Call("echo", "3"), ElementsAre(Result("3")));
+}
+
 // Device threads know nothing of the host: they go on sending while instances come and go.
 TEST(ModuleStress, StopsWhileOthersSend) {
   using Clock = std::chrono::steady_clock;
@@ -133,7 +170,10 @@ TEST(ModuleStress, StopsWhileOthersSend) {
     senders.emplace_back([&stop, i] {
       pp::VarDictionary params;
       params.Set("sender", i);
-      while (!stop) SendNotification("value", params);
+      while (!stop) {
+        SendNotification("value", params);
+        std::this_thread::yield();
+      }
     });
   }
 
