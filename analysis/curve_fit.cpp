@@ -66,12 +66,6 @@ const std::array<FitRow, 21> fits{{
      damped_harmonic_cleanup, move_damped_harmonic},
 }};
 
-struct Points {
-  std::vector<double> x;
-  std::vector<double> y;
-  std::vector<double> w;
-};
-
 bool isInDomain(Domain domain, double x) {
   switch (domain) {
     case Domain::Positive:
@@ -86,28 +80,14 @@ bool isInDomain(Domain domain, double x) {
 }
 
 Points usablePoints(Domain domain, PointsView points, std::span<const double> w) {
-  double sign = 0;
-  if (domain == Domain::OneSign) {
-    const auto negative =
-        std::count_if(points.x.begin(), points.x.end(), [](double x) { return x < 0; });
-    const auto positive =
-        std::count_if(points.x.begin(), points.x.end(), [](double x) { return x > 0; });
-    sign = negative > positive ? -1 : 1;
-  }
-  const double* weights = w.empty() ? nullptr : w.data();
-  Points usable;
-  usable.x.reserve(points.x.size());
-  usable.y.reserve(points.x.size());
-  usable.w.reserve(w.size());
-  for (size_t i = 0; i < points.x.size(); ++i) {
-    const double x = points.x[i];
-    if (!isUsablePoint(points.x.data(), points.y.data(), weights, i)) continue;
-    if (sign != 0 ? x * sign <= 0 : !isInDomain(domain, x)) continue;
-    usable.x.push_back(x);
-    usable.y.push_back(points.y[i]);
-    if (weights) usable.w.push_back(weights[i]);
-  }
-  return usable;
+  if (domain != Domain::OneSign)
+    return usablePoints(points, w, [domain](double x) { return isInDomain(domain, x); });
+  const auto isNegative = [](double x) { return x < 0; };
+  const auto isPositive = [](double x) { return x > 0; };
+  const auto negative = std::count_if(points.x.begin(), points.x.end(), isNegative);
+  const auto positive = std::count_if(points.x.begin(), points.x.end(), isPositive);
+  return negative > positive ? usablePoints(points, w, isNegative)
+                             : usablePoints(points, w, isPositive);
 }
 
 // The best of short runs from each start vector; `start` when none of them gets anywhere.

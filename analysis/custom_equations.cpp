@@ -6,11 +6,9 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
-#include <utility>
 
+#include "analysis/custom_fit.h"
 #include "analysis/expression.h"
-#include "analysis/least_squares.h"
-#include "analysis/numeric.h"
 #include "analysis/program.h"
 
 namespace qoranalysis {
@@ -76,155 +74,14 @@ void copyCharacters(std::string_view text, size_t room, char* out) {
   out[length] = '\0';
 }
 
-// What the fitter's callbacks see: the equation and, while one coefficient is fitted alone, the
-// values at which the others are held.
-struct FitContext {
-  Program& program;
-  std::vector<double> held;
-  size_t free = 0;
-};
-
 void parser_evaluateRoot(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                         double& value, void* context) {
-  value = static_cast<FitContext*>(context)->program.value(c.getcontent(), x[0]);
+                         double& value, void* program) {
+  value = static_cast<Program*>(program)->value(c.getcontent(), x[0]);
 }
 
 void parser_evaluateDerivative(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                               double& value, alglib::real_1d_array& gradient, void* context) {
-  value = static_cast<FitContext*>(context)->program.gradient(c.getcontent(), x[0],
-                                                              gradient.getcontent());
-}
-
-void evaluateRootOfOne(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                       double& value, void* context) {
-  auto& fit = *static_cast<FitContext*>(context);
-  fit.held[fit.free] = c[0];
-  value = fit.program.value(fit.held.data(), x[0]);
-}
-
-void evaluateDerivativeOfOne(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                             double& value, alglib::real_1d_array& gradient, void* context) {
-  auto& fit = *static_cast<FitContext*>(context);
-  fit.held[fit.free] = c[0];
-  double all[QORANALYSIS_MAX_COEFFICIENTS];
-  value = fit.program.gradient(fit.held.data(), x[0], all);
-  gradient[0] = all[fit.free];
-}
-
-struct Sample {
-  std::vector<double> x;
-  std::vector<double> y;
-  std::vector<double> w;
-};
-
-Sample usablePoints(PointsView points, std::span<const double> w) {
-  Sample usable;
-  const double* weights = w.empty() ? nullptr : w.data();
-  for (size_t i = 0; i < points.x.size(); ++i) {
-    if (!isUsablePoint(points.x.data(), points.y.data(), weights, i)) continue;
-    usable.x.push_back(points.x[i]);
-    usable.y.push_back(points.y[i]);
-    if (weights) usable.w.push_back(weights[i]);
-  }
-  return usable;
-}
-
-// At most 100 points, spread over all but at uneven distances: to an even sample, a sine and its
-// much faster aliases are the same.
-Sample sample(const Sample& all) {
-  constexpr double kGoldenRatio = 0.6180339887498949;
-  const size_t count = std::min<size_t>(all.x.size(), 100);
-  const double step = static_cast<double>(all.x.size()) / static_cast<double>(count);
-  Sample some;
-  for (size_t i = 0; i < count; ++i) {
-    const double shift = std::fmod(static_cast<double>(i) * kGoldenRatio, 1);
-    const size_t from = static_cast<size_t>((static_cast<double>(i) + shift) * step);
-    some.x.push_back(all.x[from]);
-    some.y.push_back(all.y[from]);
-    if (!all.w.empty()) some.w.push_back(all.w[from]);
-  }
-  return some;
-}
-
-double rangeOf(const std::vector<double>& values) {
-  return find_max(values.data(), values.size()) - find_min(values.data(), values.size());
-}
-
-// Calls `tryStart` with every start vector, one at a time: there can be thousands.
-template <class TryStart>
-void forEachStart(const std::vector<double>& given, const Sample& points, TryStart tryStart) {
-  const size_t k = given.size();
-  std::vector<double> start(k);
-  // All combinations of signs, or only both extremes where they would be too many.
-  constexpr size_t kMaxFree = 12;
-  const size_t all = (size_t{1} << k) - 1;
-  for (size_t signs = 0; signs <= all; signs += k <= kMaxFree ? 1 : all) {
-    for (size_t j = 0; j < k; ++j) start[j] = signs >> j & 1 ? given[j] : -given[j];
-    tryStart(start);
-  }
-
-  // Coefficients are about as large as the data or, as rates over a long range, as small as its
-  // reciprocal.
-  const double xRange = rangeOf(points.x), yRange = rangeOf(points.y);
-  const std::pair<double, size_t> families[] = {
-      {1000 * xRange, 2},
-      {100 * xRange, 5},
-      {10 * xRange, 11},
-      {xRange, 11},
-      {1000 * yRange, 2},
-      {100 * yRange, 5},
-      {10 * yRange, 11},
-      {yRange, 11},
-      {1, 11},
-      {5, 5},
-      {10, 5},
-      {10 / xRange, 11},
-      {50 / xRange, 17},
-  };
-  for (const auto& [range, count] : families) {
-    for (size_t v = 0; v < count; ++v) {
-      // Spreads the vectors over 17 values from -range to range.
-      for (size_t j = 0; j < k; ++j)
-        start[j] = range * (static_cast<double>((7 * v + 19 * j) % 17) / 8 - 1);
-      tryStart(start);
-    }
-  }
-}
-
-std::vector<double> searchStart(const Sample& points, const std::vector<double>& given,
-                                FitContext& context) {
-  const LeastSquares fitter(points.x, points.y, points.w);
-  const Model model{parser_evaluateRoot, parser_evaluateDerivative, &context};
-  FitReport report;
-  std::vector<double> best = given;
-  double bestError = NAN;
-  // An error that is smaller by rounding alone keeps the earlier fit, which is the simpler one.
-  const double rounding = 1e-9 * rangeOf(points.y);
-  const auto improves = [&] {
-    return std::isfinite(report.rms) &&
-           !(report.rms >= bestError - std::max(rounding, 1e-6 * bestError));
-  };
-
-  int maxSteps = 25;
-  forEachStart(given, points, [&](std::vector<double>& start) {
-    if (fitter.fit(model, maxSteps, start, report) && improves()) {
-      bestError = report.rms;
-      best = start;
-    }
-    maxSteps = 10;
-  });
-
-  if (given.size() < 2 || !(bestError > 0.001)) return best;
-  const Model ofOne{evaluateRootOfOne, evaluateDerivativeOfOne, &context};
-  for (size_t j = 0; j < best.size(); ++j) {
-    context.held = best;
-    context.free = j;
-    std::vector<double> one{best[j]};
-    if (!fitter.fit(ofOne, 10, one, report) || !improves()) continue;
-    bestError = report.rms;
-    best[j] = one[0];
-  }
-  return best;
+                               double& value, alglib::real_1d_array& gradient, void* program) {
+  value = static_cast<Program*>(program)->gradient(c.getcontent(), x[0], gradient.getcontent());
 }
 
 }  // namespace
@@ -251,25 +108,15 @@ std::string prettyEquation(size_t handle, std::string_view variableText, bool co
   return equationOf(handle)->root->toString({compact, names, variableText});
 }
 
-CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
-                        size_t handle, bool useRadians) {
+CurveFit fitEquation(PointsView points, std::span<const double> w, const double* guesses,
+                     size_t handle, bool useRadians) {
   EquationInfo* equation = equationOf(handle);
   if (!equation) return {QORANALYSIS_ERR_BAD_HANDLE, 0, {}, {}};
-  const size_t k = equation->coefficientNames.size();
-  const Sample usable = usablePoints(points, w);
-  if (usable.x.empty()) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
-
-  std::vector<double> c(k, 1.0);
-  if (guesses) c.assign(guesses, guesses + k);
-  FitContext context{equation->program(useRadians), {}, 0};
-  c = searchStart(sample(usable), c, context);
-
-  const Model model{parser_evaluateRoot, parser_evaluateDerivative, &context};
-  FitReport report;
-  if (!LeastSquares(usable.x, usable.y, usable.w).fit(model, 50, c, report))
-    return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
-  return {QORANALYSIS_ERR_NO_ERROR, report.rmse(usable.x.size(), k), std::move(c),
-          std::move(report.uncertainties)};
+  std::vector<double> start(equation->coefficientNames.size(), 1.0);
+  if (guesses) start.assign(guesses, guesses + start.size());
+  return custom_fit_fit(
+      points, w, start,
+      {parser_evaluateRoot, parser_evaluateDerivative, &equation->program(useRadians)});
 }
 
 }  // namespace qoranalysis

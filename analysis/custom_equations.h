@@ -18,9 +18,9 @@ std::string coefficientName(size_t handle, std::string_view variableText, size_t
 // The equation as it was understood. The handle is valid.
 std::string prettyEquation(size_t handle, std::string_view variableText, bool compact);
 
-// Searches from many start vectors, because nothing is known of the equation. Answers status 11
-// for a bad handle.
-CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
-                        size_t handle, bool useRadians);
+// Answers status 11 for a bad handle. `guesses` is null or holds a start value for each
+// coefficient.
+CurveFit fitEquation(PointsView points, std::span<const double> w, const double* guesses,
+                     size_t handle, bool useRadians);
 
 }  // namespace qoranalysis

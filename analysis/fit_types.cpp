@@ -103,11 +103,11 @@ void fitLine(const QORAnalysis_FitInput& input, QORAnalysis_FitResult& result) {
 void fitCurve(const QORAnalysis_FitInput& input, QORAnalysis_FitResult& result) {
   const qoranalysis::PointsView points{{input.x, input.count}, {input.y, input.count}};
   const std::span<const double> weights(input.weights, input.weights ? input.count : 0);
-  const CurveFit fit = input.type == QORANALYSIS_FIT_CUSTOM
-                           ? qoranalysis::custom_fit_fit(points, weights, input.guesses,
-                                                         input.handle, input.useRadians)
-                           : qoranalysis::lm_curve_fit(input.type, points, weights, input.guesses,
-                                                       parameterOf(input));
+  const CurveFit fit =
+      input.type == QORANALYSIS_FIT_CUSTOM
+          ? qoranalysis::fitEquation(points, weights, input.guesses, input.handle, input.useRadians)
+          : qoranalysis::lm_curve_fit(input.type, points, weights, input.guesses,
+                                      parameterOf(input));
   result.status = fit.status;
   if (fit.status != 0) return;
   result.rmse = fit.rmse;

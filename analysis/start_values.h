@@ -1,16 +1,12 @@
 #pragma once
 
-#include <span>
 #include <vector>
+
+#include "analysis/points.h"
 
 // Start values of the fits whose models have more than one minimum: a few guesses from the data, of
 // which the fit tries each.
 namespace qoranalysis {
-
-struct PointsView {
-  std::span<const double> x;
-  std::span<const double> y;
-};
 
 using StartVectors = std::vector<std::vector<double>>;
 
