@@ -1,10 +1,17 @@
 #include "src/experiment/ExperimentFactory.h"
 
+#include <algorithm>
 #include <stdexcept>
 #include <string>
+#include <utility>
 
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/ExperimentFormulas.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/experiment/UdmDataWorldInfo.h"
+#include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
-#include "src/platform/Mutex.h"
 
 namespace qor {
 namespace {
@@ -19,6 +26,12 @@ FactorySlot& GetSlot() {
   return *slot;
 }
 
+bool IsStudentModeWanted() {
+  const FeatureFlags& flags = *FeatureFlags::Instance();
+  return flags.IsFeatureEnabled("ff-corvane-required-devices") &&
+         flags.IsFeatureEnabled("ff-corvane-student-mode");
+}
+
 }  // namespace
 
 void ExperimentFactory::Init(const pp::MessageLoop& loop) {
@@ -26,6 +39,7 @@ void ExperimentFactory::Init(const pp::MessageLoop& loop) {
   MutexLock lock(slot.mutex);
   if (slot.factory) throw std::runtime_error("ExperimentFactory::Init() called multiple times.");
   slot.factory = std::make_shared<ExperimentFactory>(loop);
+  ExperimentFormulas::Install();
 }
 
 std::shared_ptr<ExperimentFactory> ExperimentFactory::Instance() {
@@ -37,24 +51,154 @@ std::shared_ptr<ExperimentFactory> ExperimentFactory::Instance() {
 }
 
 void ExperimentFactory::Release() {
-  FactorySlot& slot = GetSlot();
-  std::shared_ptr<ExperimentFactory> factory;  // outlives the lock: experiments end with it
-  MutexLock lock(slot.mutex);
-  factory.swap(slot.factory);
+  std::shared_ptr<ExperimentFactory> factory;
+  {
+    FactorySlot& slot = GetSlot();
+    MutexLock lock(slot.mutex);
+    factory.swap(slot.factory);
+  }
+  if (!factory) return;
+  Experiments experiments;
+  {
+    MutexLock lock(factory->mMutex);
+    experiments.swap(factory->mExperiments);
+    experiments.insert(experiments.end(), factory->mLoading.begin(), factory->mLoading.end());
+  }
+  // Others may still hold them: what matters is that their threads have ended.
+  for (const auto& experiment : experiments) experiment->Close();
+}
+
+// ---- looking up
+
+std::shared_ptr<Experiment> ExperimentFactory::GetActiveExperiment() const {
+  MutexLock lock(mMutex);
+  if (mExperiments.empty()) throw std::runtime_error("Experiment not created");
+  return mExperiments.back();
 }
 
 std::shared_ptr<Experiment> ExperimentFactory::GetExperiment(uint32_t id) const {
-  if (id == 0) throw std::runtime_error("Experiment not created");
+  if (id == 0) return GetActiveExperiment();
+  MutexLock lock(mMutex);
+  if (auto experiment = Find(id)) return experiment;
   throw std::runtime_error("experiment id " + std::to_string(id) + " is not valid.");
 }
 
-std::shared_ptr<Experiment> ExperimentFactory::FindExperiment(uint32_t) {
-  return nullptr;
+std::shared_ptr<Experiment> ExperimentFactory::FindExperiment(uint32_t id) {
+  try {
+    return Instance()->GetExperiment(id);
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
 }
 
 bool ExperimentFactory::CheckExperimentId(uint32_t id) const {
-  Log(LogLevel::kWarning, "Experiment with id %u doesn't exist.", id);
+  bool wasOpen;
+  {
+    MutexLock lock(mMutex);
+    if (Find(id)) return true;
+    wasOpen = std::ranges::find(mClosedIds, id) != mClosedIds.end();
+  }
+  Log(LogLevel::kWarning,
+      wasOpen ? "Experiment with id %u was already closed!"
+              : "Experiment with id %u doesn't exist.",
+      id);
   return false;
+}
+
+std::shared_ptr<Experiment> ExperimentFactory::Find(uint32_t id) const {
+  for (const Experiments* list : {&mExperiments, &mLoading}) {
+    const auto found = std::ranges::find_if(
+        *list, [id](const auto& experiment) { return experiment->GetId() == id; });
+    if (found != list->end()) return *found;
+  }
+  return nullptr;
+}
+
+// ---- opening and closing
+
+std::shared_ptr<Experiment> ExperimentFactory::NewExperiment() {
+  Log(LogLevel::kNote, "NewExperiment: creating experiment");
+  auto experiment = Experiment::Create(mLoop);
+  experiment->InitController();
+  {
+    MutexLock lock(mMutex);
+    mExperiments.push_back(experiment);
+  }
+  Log(LogLevel::kNote, "NewExperiment: done!");
+  return experiment;
+}
+
+std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
+    const pp::VarDictionary& params) {
+  Log("NewImportedExperiment: creating Experiment object");
+  auto experiment = Experiment::Create(mLoop);
+  experiment->SetSubset(ExperimentSubset(params.Get("subset")));
+  experiment->SetStudentMode(IsStudentModeWanted());
+
+  Log("NewImportedExperiment: deserializing");
+  const uint32_t freshId = experiment->GetId();
+  if (experiment->GetUdm().Deserialize(params) == 0) {
+    experiment->Close();
+    Remove(experiment, freshId);
+    throw std::runtime_error("Document content invalid");
+  }
+  const uint32_t id = experiment->GetId();
+  {
+    MutexLock lock(mMutex);
+    mLoading.push_back(experiment);
+  }
+  try {
+    experiment->SetImported(true);
+    experiment->InitController();
+    const auto controller = experiment->GetController();
+    if (controller) controller->PrepareForImportingExperiment(params);
+    Log("NewImportedExperiment: loading document");
+    if (!experiment->GetUdm().LoadDocument()) throw std::runtime_error("Document load failed");
+    if (controller) controller->FinishImportingExperiment();
+    experiment->StartAgeNotifications();
+  } catch (...) {
+    experiment->Close();
+    Remove(experiment, id);
+    throw;
+  }
+  {
+    MutexLock lock(mMutex);
+    std::erase(mLoading, experiment);
+    mExperiments.push_back(experiment);
+  }
+  Log("NewImportedExperiment: done!");
+  return experiment;
+}
+
+void ExperimentFactory::CloseExperiment(const std::shared_ptr<Experiment>& experiment) {
+  experiment->Close();
+  Remove(experiment, experiment->GetId());
+}
+
+void ExperimentFactory::Remove(const std::shared_ptr<Experiment>& experiment, uint32_t id) {
+  // The caller holds the experiment, so none ends under the lock.
+  MutexLock lock(mMutex);
+  std::erase(mExperiments, experiment);
+  std::erase(mLoading, experiment);
+  if (std::ranges::find(mClosedIds, id) == mClosedIds.end()) mClosedIds.push_back(id);
+}
+
+pp::VarDictionary ExperimentFactory::ImportMetaData(const pp::VarDictionary& params) {
+  const struct OpenDocument {
+    const QorUdmDocumentId id;
+    ~OpenDocument() { qor_udm_document_free(id); }
+  } document{Udm::DeserializeStandalone(params)};
+  if (document.id == 0) throw std::runtime_error("Failed to import document");
+
+  pp::VarDictionary metaData;
+  metaData.Set("path", params.Get("path").AsString());
+  if (const UdmOwnedText session{qor_udm_document_get_session_id(document.id)})
+    metaData.Set("experimentId", session.get());
+  if (const UdmOwnedText description{qor_udm_document_get_session_desc(document.id)})
+    metaData.Set("experimentDesc", description.get());
+  UdmDataWorldInfo info(document.id);
+  if (info.Fetch(0)) metaData.Set("experimentName", UdmText(info->experiment_name));
+  return metaData;
 }
 
 }  // namespace qor

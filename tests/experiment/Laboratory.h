@@ -1,0 +1,106 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/ManualStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentFactory.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/NaClJSON.h"
+
+namespace qor {
+
+inline pp::VarDictionary Json(const std::string& text) {
+  return pp::VarDictionary(NaClJSON::ToVar(text));
+}
+// The value as JSON without any white space.
+inline std::string Text(const pp::Var& value) {
+  std::string text = NaClJSON::ToJSON(value);
+  std::erase_if(text, [](char c) { return c == ' ' || c == '\n'; });
+  return text;
+}
+
+// A factory whose experiments run on the test's own thread.
+class Laboratory {
+ public:
+  Laboratory() {
+    Logger::Instance().SetGlobalLevel(LogLevel::kNever);
+    qor_udm_log_set_func(native_modules_log_func);
+    SetApplicationTypeByName("KB");
+    SetApplicationPlatform(kQorUdmOsLinux);
+    SetApplicationVersion("7.0.1-2");
+    mLoop.AttachToCurrentThread();
+    ExperimentFactory::Init(mLoop);
+  }
+  ~Laboratory() {
+    ExperimentFactory::Release();
+    mLoop.Close();
+  }
+
+  ExperimentFactory& Factory() const { return *ExperimentFactory::Instance(); }
+
+  // Runs what the experiments have posted.
+  void RunWork() const {
+    mLoop.PostQuit();
+    mLoop.Run();
+  }
+
+  std::shared_ptr<Experiment> Import(const std::string& content, const std::string& more = "") {
+    pp::VarDictionary params = Json("{\"subset\": null" + more + "}");
+    params.Set("path", "imported.xmbl");
+    params.Set("content", content);
+    return Factory().NewImportedExperiment(params);
+  }
+
+ private:
+  const pp::MessageLoop mLoop;
+};
+
+// The experiment's document as text.
+inline std::string Export(Experiment& experiment, const std::string& params = "{}") {
+  unsigned age = 0;
+  const UdmOwnedText text = experiment.Serialize(Json(params), age);
+  return text ? text.get() : "(no text)";
+}
+
+// Two columns of the experiment's latest data set, and a graph that plots them.
+struct Plot {
+  explicit Plot(Experiment& owner) : experiment(owner), id(static_cast<int>(owner.GetId())) {
+    dataSet = owner.GetDataWorld().CreateStoreCollection(nullptr, nullptr);
+    base = AddColumn("t", {0, 1, 2, 3});
+    trace = AddColumn("y", {10, 20, 30, 40});
+  }
+
+  unsigned AddColumn(const std::string& name, const std::vector<double>& values) {
+    const auto store = dataSet->CreateManualStore(name, "", false, true);
+    qor_udm_datacell_set_doubles(experiment.GetId(), store->GetColumnId(), 0, values.data(),
+                                 static_cast<uint32_t>(values.size()), true);
+    return store->GetColumnId();
+  }
+
+  // Replaces $E, $X, $Y and $G by the ids of the experiment, the columns and the graph.
+  pp::VarDictionary With(std::string text) const {
+    const std::pair<const char*, unsigned> names[] = {
+        {"$E", experiment.GetId()}, {"$X", base}, {"$Y", trace}, {"$G", graph}};
+    for (const auto& [name, number] : names)
+      for (size_t at; (at = text.find(name)) != text.npos;)
+        text.replace(at, 2, std::to_string(number));
+    return Json(text);
+  }
+
+  Experiment& experiment;
+  const int id;
+  std::shared_ptr<StoreCollection> dataSet;
+  unsigned base = 0;
+  unsigned trace = 0;
+  unsigned graph = 0;
+};
+
+}  // namespace qor

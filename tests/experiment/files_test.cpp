@@ -1,0 +1,142 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <stdexcept>
+#include <thread>
+
+#include "src/experiment/UdmDataWorldInfo.h"
+#include "tests/experiment/Laboratory.h"
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace qor {
+namespace {
+
+TEST(Import, TriesTheFormatsThatTheWordAllows) {
+  const Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->GetUdm().SetUpExperiment(kQorUdmSessionManualEntry, kQorUdmSessionSubtypeNone);
+  const std::string native = Export(*experiment);
+
+  const struct {
+    const char* format;
+    std::string content;
+    bool isRead;
+  } cases[] = {
+      {"", native, true},
+      {"xmbl", native, true},
+      {"XMBL", native, false},
+      {"kbw2", native, false},
+      {"csv", native, true},  // any text with a line end has a header
+      {"", "a,b\n1.5,2.5\n", false},
+      {"xmbl", "a,b\n1.5,2.5\n", false},
+      {"csv", "a,b\n1.5,2.5\n", true},
+      {"csv", "a,b", false},
+      {"csv", "", false},
+      {"", "hello", false},
+  };
+  for (const auto& each : cases) {
+    pp::VarDictionary params;
+    params.Set("path", "x");
+    params.Set("format", each.format);
+    params.Set("content", each.content);
+    const QorUdmDocumentId document = Udm::DeserializeStandalone(params);
+    EXPECT_EQ(document != 0, each.isRead) << each.format << ": " << each.content.substr(0, 20);
+    if (document != 0) qor_udm_document_free(document);
+  }
+}
+
+TEST(Import, FindsOutHowCsvIsWritten) {
+  Laboratory laboratory;
+  const std::string rows = "\n0,1.5\n0.10000000000000001,1.6000000000000001\n";
+  const struct {
+    std::string content;
+    std::string marks;
+    std::string expected;
+  } cases[] = {
+      {"t,y\n0.0,1.5\n0.1,1.6\n", "", rows},
+      {"t;y\n0,0;1,5\n0,1;1,6\n", "", rows},
+      // Given marks win, but a comma can't be both.
+      {"t;y\n0,0;1,5\n0,1;1,6\n", R"(, "decimal": ",", "columnSeparator": ",")", rows},
+      {"t|y\n0.0|1.5\n0.1|1.6\n", R"(, "decimal": ".", "columnSeparator": "|")", rows},
+  };
+  for (const auto& each : cases) {
+    const auto experiment = laboratory.Import(each.content, R"(, "format": "csv")" + each.marks);
+    EXPECT_THAT(Export(*experiment, R"({"format": "csv"})"), HasSubstr(each.expected))
+        << each.content << each.marks;
+    laboratory.Factory().CloseExperiment(experiment);
+  }
+}
+
+TEST(Export, GivesTextOnlyWhenSomethingChanged) {
+  const Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  unsigned age = 0;
+  EXPECT_TRUE(experiment->Serialize(Json("{}"), age));
+  const unsigned first = age;
+  EXPECT_NE(first, 0u);
+  EXPECT_FALSE(experiment->Serialize(Json("{}"), age));
+  EXPECT_EQ(age, first);
+
+  // Notes don't raise the age. An export as CSV in between must not hide them.
+  _QorUdmNotesPageInfo notes;
+  notes.text = "watch the bubbles";
+  EXPECT_TRUE(qor_udm_page_notes_set(experiment->GetId(), &notes));
+  unsigned csvAge = 0;
+  experiment->Serialize(Json(R"({"format": "csv"})"), csvAge);
+  const UdmOwnedText text = experiment->Serialize(Json("{}"), age);
+  ASSERT_TRUE(text);
+  EXPECT_THAT(text.get(), HasSubstr("watch the bubbles"));
+  EXPECT_FALSE(experiment->Serialize(Json("{}"), age));
+}
+
+TEST(Import, BringsBackWhatWasExported) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->GetUdm().SetUpExperiment(kQorUdmSessionManualEntry, kQorUdmSessionSubtypeKinetics);
+  EXPECT_TRUE(experiment->SetExperimentName("Rates"));
+  const Plot plot(*experiment);
+  const auto again = laboratory.Import(Export(*experiment));
+
+  EXPECT_TRUE(again->IsImported());
+  EXPECT_NE(again->GetId(), experiment->GetId());
+  const pp::VarDictionary description = again->GetDictionary();
+  EXPECT_EQ(description.Get("sessionName").AsString(), "Rates");
+  EXPECT_EQ(description.Get("sessionType").AsString(), "ManualEntry");
+  EXPECT_EQ(description.Get("sessionSubtype").AsString(), "qz-pol-ki");
+  EXPECT_TRUE(again->GetDataWorld().FindStoreForColumn(plot.trace));
+  EXPECT_EQ(qor_udm_datacell_get_double(again->GetId(), plot.trace, 3), 40);
+
+  pp::VarDictionary params = Json(R"({"path": "p"})");
+  EXPECT_THROW(ExperimentFactory::ImportMetaData(params), std::runtime_error);
+  params.Set("content", Export(*experiment));
+  const pp::VarDictionary metaData = ExperimentFactory::ImportMetaData(params);
+  EXPECT_EQ(metaData.Get("experimentName").AsString(), "Rates");
+  EXPECT_EQ(metaData.Get("path").AsString(), "p");
+  EXPECT_FALSE(metaData.Get("experimentId").AsString().empty());
+}
+
+TEST(Import, ListsTheDevicesThatADocumentNeeds) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  _QorUdmSourceInfo source;
+  source.type = kQorUdmSourceFenDirect;
+  source.name = "Go Link";
+  const uint32_t named = qor_udm_source_add(experiment->GetId(), &source);
+  source = {};
+  source.type = kQorUdmSourceOceanOptics;
+  const uint32_t spectrometer = qor_udm_source_add(experiment->GetId(), &source);
+
+  const auto again = laboratory.Import(Export(*experiment));
+  Udm& udm = again->GetUdm();
+  EXPECT_EQ(udm.ClaimRequiredDevice("Go Link"), named);
+  EXPECT_EQ(udm.ClaimRequiredDevice("Go Link"), named);
+  EXPECT_EQ(udm.ClaimRequiredDevice("SPEC"), spectrometer);
+  EXPECT_EQ(udm.ClaimRequiredDevice("go link"), 0u);
+  EXPECT_TRUE(udm.ReleaseRequiredDevice(named));
+  EXPECT_FALSE(udm.ReleaseRequiredDevice(999));
+}
+
+}  // namespace
+}  // namespace qor
