@@ -201,7 +201,7 @@ std::shared_ptr<ColumnValues> ExpressionPackage::Compute(
     qor::CalcCellChanges& changes, std::shared_ptr<ColumnValues> target) const {
   Context context(mColumns, mCoefficients, mVariables, GetRowCount(), std::move(target),
                   mExperimentId);
-  if (mNeighbours) context.AdjustChangesForNans(changes, mNeighbourArguments);
+  if (mNeighbours && !mZeroCellOnly) context.AdjustChangesForNans(changes, mNeighbourArguments);
   if (mOwnRowsInside) {
     // How many rows there are is known once the function inside has been computed.
     qor::CalcCellChanges firstRow(changes.GetStore(), changes.GetDataSet());

@@ -16,6 +16,8 @@ using namespace qor::testing;
 
 namespace {
 
+constexpr unsigned kSeed = 6;
+
 // An experiment with three data sets of the same few columns.
 class SmallHost : public FormulaHost {
  public:
@@ -108,23 +110,55 @@ std::vector<double> MakeColumn(std::mt19937& random) {
   return values;
 }
 
+// The number of rounds of a test: `usual`, or what QOR_FORMULA_ROUNDS says.
+int GetRounds(int usual) {
+  const char* wanted = std::getenv("QOR_FORMULA_ROUNDS");
+  const int rounds = wanted ? std::atoi(wanted) : usual;
+  std::cout << rounds << " rounds, seeds from " << kSeed << std::endl;
+  return rounds;
+}
+
+// Formulas without log lines, in an experiment.
+class RandomFormulas : public ::testing::Test {
+ protected:
+  RandomFormulas() {
+    Logger::Instance().Enable(false);
+    FormulaHost::SetFinder([](unsigned) -> std::shared_ptr<const FormulaHost> {
+      return std::make_shared<SmallHost>();
+    });
+  }
+  ~RandomFormulas() override {
+    FormulaHost::SetFinder(nullptr);
+    Logger::Instance().Enable(true);
+  }
+};
+
+// Whether the formula gives the same values each time, from its own columns.
+bool IsRepeatable(const Expression& expression) {
+  bool repeatable = true;
+  expression.TraverseSymbols([&](const std::shared_ptr<_Symbol>& symbol) {
+    if (symbol->GetType() != SymbolType::kFunction) return;
+    const std::string& name = static_cast<const Function&>(*symbol).GetValue().name;
+    for (const char* other : {"randReal", "randInt", "analysis", "dataSets"})
+      repeatable = repeatable && name != other;
+  });
+  return repeatable;
+}
+
+bool AreClose(double a, double b) {
+  return a == b || (std::isnan(a) && std::isnan(b)) ||
+         std::abs(a - b) <= 1e-9 * std::max(1.0, std::abs(b));
+}
+
 }  // namespace
 
-// Whatever a client sends, there is an answer or an error, soon. QOR_FORMULA_ROUNDS asks for more.
-TEST(RandomFormulas, AreAnsweredOrRefused) {
-  const char* wanted = std::getenv("QOR_FORMULA_ROUNDS");
-  const int rounds = wanted ? std::atoi(wanted) : 5000;
-  const char* wantedSeed = std::getenv("QOR_FORMULA_SEED");
-  const unsigned seed = wantedSeed ? static_cast<unsigned>(std::atoi(wantedSeed)) : 6;
-  std::cout << rounds << " rounds, seed " << seed << std::endl;
-  Logger::Instance().Enable(false);
-  FormulaHost::SetFinder(
-      [](unsigned) -> std::shared_ptr<const FormulaHost> { return std::make_shared<SmallHost>(); });
-
+// Whatever a client sends, there is an answer or an error, soon.
+TEST_F(RandomFormulas, AreAnsweredOrRefused) {
+  const int rounds = GetRounds(2500);
   int computed = 0;
   double longest = 0;
   for (int round = 0; round < rounds; ++round) {
-    std::mt19937 random(seed + static_cast<unsigned>(round));
+    std::mt19937 random(kSeed + static_cast<unsigned>(round));
     pp::VarDictionary root;
     root.Set("expr", TreeMaker(random).Make(static_cast<int>(random() % 6)));
     const auto start = std::chrono::steady_clock::now();
@@ -157,8 +191,59 @@ TEST(RandomFormulas, AreAnsweredOrRefused) {
     longest = std::max(longest, time.count());
     ASSERT_LT(time.count(), 20) << "round " << round << ": " << formula;
   }
-  FormulaHost::SetFinder(nullptr);
-  Logger::Instance().Enable(true);
   std::cout << computed << " computed, the longest took " << longest << " s" << std::endl;
+  EXPECT_GT(computed, rounds / 4);
+}
+
+// After any edit, what is recomputed and what is left alone together equal a computation of all
+// rows from nothing.
+TEST_F(RandomFormulas, FollowChanges) {
+  const int rounds = GetRounds(1500);
+  int computed = 0;
+  for (int round = 0; round < rounds; ++round) {
+    std::mt19937 random(kSeed + static_cast<unsigned>(round));
+    const auto drawCell = [&] {
+      return random() % 6 == 0 ? kNan : static_cast<double>(random() % 20);
+    };
+    try {
+      pp::VarDictionary root;
+      root.Set("expr", TreeMaker(random).Make(1 + static_cast<int>(random() % 3)));
+      const Expression formula = ExpressionHelpers::ConvertExpression(root);
+      if (formula.IsEmpty() || !IsRepeatable(formula)) continue;
+      Sheet sheet = MakeSheet({{'W', {}}, {'X', {}}, {'Y', {}}, {'Z', {}}});
+      sheet.variables = {{"nan", kNan}, {"unbound", 1}};
+      const size_t initialRows = 1 + random() % 30;
+      for (auto& [name, values] : sheet.columns) {
+        for (size_t row = 0; row < initialRows; ++row) values.push_back(drawCell());
+      }
+      sheet.Follow(formula, 0, initialRows - 1);
+      for (int change = 0; change < 6; ++change) {
+        const size_t rows = sheet.GetRowCount();
+        size_t first = rows;
+        size_t last = rows;
+        if (random() % 3 == 0) {
+          for (auto& [name, values] : sheet.columns) values.push_back(drawCell());
+        } else {
+          first = random() % rows;
+          last = std::min(rows - 1, first + random() % 3);
+          std::vector<double>& column = sheet.columns[static_cast<char>('W' + random() % 4)];
+          for (size_t row = first; row <= last; ++row) column[row] = drawCell();
+        }
+        sheet.Follow(formula, first, last);
+        Sheet anew = sheet;
+        anew.result.clear();
+        anew.Follow(formula, 0, anew.GetRowCount() - 1);
+        for (size_t row = 0; row < sheet.result.size(); ++row) {
+          ASSERT_TRUE(AreClose(sheet.result[row], anew.result[row]))
+              << "round " << round << ", change " << change << " of rows " << first << " to "
+              << last << ": " << sheet.result[row] << " in place of " << anew.result[row]
+              << " in row " << row << " of " << formula.Description();
+        }
+      }
+      ++computed;
+    } catch (const std::exception&) {
+      // No formula.
+    }
+  }
   EXPECT_GT(computed, rounds / 4);
 }

@@ -92,6 +92,14 @@ class FormulaReader {
   size_t mNext = 0;
 };
 
+// A formula as text or as an expression, whichever a test has.
+struct Formula {
+  Formula(const char* text) : expression(FormulaReader::Read(text)) {}
+  Formula(const std::string& text) : expression(FormulaReader::Read(text)) {}
+  Formula(Expression expression) : expression(std::move(expression)) {}
+  Expression expression;
+};
+
 // Columns of plain numbers with one calculated column, which keeps its values between computations
 // as a column of a document does.
 struct Sheet {
@@ -105,8 +113,8 @@ struct Sheet {
     return count;
   }
 
-  ExpressionPackage Bind(const std::string& formula) const {
-    ExpressionPackage package(FormulaReader::Read(formula), {}, {}, variables, 0);
+  ExpressionPackage Bind(const Formula& formula) const {
+    ExpressionPackage package(formula.expression, {}, {}, variables, 0);
     for (const auto& [name, values] : columns)
       package.SetColumnForId(static_cast<unsigned>(name),
                              std::make_shared<Evaluation::ColumnValuesVector>(values));
@@ -114,7 +122,7 @@ struct Sheet {
   }
 
   // Computes the rows first to last, and those that the formula adds to them, into `result`.
-  void Update(const std::string& formula, size_t first, size_t last) {
+  void Update(const Formula& formula, size_t first, size_t last) {
     CalcCellChanges changes(nullptr, nullptr);
     changes.AddBlock(first, last);
     const auto values =
@@ -127,8 +135,18 @@ struct Sheet {
     }
   }
 
+  // Recomputes what the change of some rows reaches, as the data model does.
+  void Follow(const Formula& formula, size_t first, size_t last) {
+    const RowReach reach = Bind(formula).GetRowReach();
+    const size_t end = GetRowCount() - 1;
+    if (reach.singleCell) return Update(formula, 0, 0);
+    if (reach.all) return Update(formula, 0, end);
+    Update(formula, first - std::min<size_t>(first, reach.widen),
+           reach.toEnd ? end : std::min<size_t>(end, last + reach.widen));
+  }
+
   // All rows, from nothing. `rows` is for formulas without columns.
-  std::vector<double> Compute(const std::string& formula, size_t rows = 0) {
+  std::vector<double> Compute(const Formula& formula, size_t rows = 0) {
     result.clear();
     if (rows == 0) rows = GetRowCount();
     if (rows > 0) Update(formula, 0, rows - 1);
