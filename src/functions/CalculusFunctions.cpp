@@ -134,20 +134,24 @@ std::vector<double> Slopes(const Curve& curve, size_t halfWidth) {
   return slopes;
 }
 
-// The slopes of the slopes. Points without a slope are passed over; they take the value of the last
-// point before them that has one.
+// The slopes of the slopes. Where some are missing, the others of the window do; a point without a
+// slope counts from the last one before it that has one. Nothing outside the window is looked at,
+// so that a value doesn't hang on rows that are far away.
 std::vector<double> SecondSlopes(const Curve& curve, size_t halfWidth) {
   const std::vector<double> first = Slopes(curve, halfWidth);
-  const Points points(curve.x, first);
-  const std::vector<double> second = Slopes(points.GetCurve(), halfWidth);
-  std::vector<double> result;
-  result.reserve(first.size());
-  size_t next = 0;
-  for (const double slope : first) {
-    if (!std::isnan(slope)) ++next;
-    result.push_back(next > 0 ? second[next - 1] : kNan);
+  std::vector<double> second = Slopes({curve.x, first}, halfWidth);
+  for (size_t i = 0; i < second.size(); ++i) {
+    if (!std::isnan(second[i])) continue;
+    const size_t start = i - std::min(i, halfWidth);
+    const size_t length = std::min(i + halfWidth + 1, first.size()) - start;
+    const auto window = std::span(first).subspan(start, length);
+    const auto upToHere = std::ranges::count_if(window.first(i - start + 1),
+                                                [](double slope) { return !std::isnan(slope); });
+    if (upToHere == 0) continue;
+    const Points points(curve.x.subspan(start, length), window);
+    second[i] = Slopes(points.GetCurve(), halfWidth)[static_cast<size_t>(upToHere - 1)];
   }
-  return result;
+  return second;
 }
 
 double ParabolaSlope(const double* x, const double* y, int order) {
@@ -203,8 +207,7 @@ std::vector<double> Derivative::Compute(CalcCellChanges& changes, const Argument
     return ValuesOfCurve(changes, arguments, context, halfWidth,
                          [&](const Curve& curve) { return Slopes(curve, halfWidth); });
   }
-  // Twice is enough when every point has a slope.
-  return ValuesOfCurve(changes, arguments, context, 3 * halfWidth,
+  return ValuesOfCurve(changes, arguments, context, 2 * halfWidth,
                        [&](const Curve& curve) { return SecondSlopes(curve, halfWidth); });
 }
 

@@ -76,9 +76,13 @@ class TreeMaker {
   size_t Draw(size_t count) { return mRandom() % count; }
 
   void MakeCall(pp::VarDictionary& node, int depth) {
-    const Functions::FunctionBase& function = *mFunctions[Draw(mFunctions.size())];
+    // Functions that look at other rows are where the faults are.
+    size_t chosen = Draw(mFunctions.size());
+    if (mFunctions[chosen]->IsRowByRow()) chosen = Draw(mFunctions.size());
+    const Functions::FunctionBase& function = *mFunctions[chosen];
     const auto& arguments = function.GetInfo().arguments;
     size_t count = arguments.size();
+    while (count > 0 && arguments[count - 1].isOptional && Draw(2)) --count;
     if (Draw(10) == 0) count = Draw(9);
     pp::VarArray values;
     for (size_t i = 0; i < count; ++i) {
@@ -198,7 +202,7 @@ TEST_F(RandomFormulas, AreAnsweredOrRefused) {
 // After any edit, what is recomputed and what is left alone together equal a computation of all
 // rows from nothing.
 TEST_F(RandomFormulas, FollowChanges) {
-  const int rounds = GetRounds(1500);
+  const int rounds = GetRounds(3000);
   int computed = 0;
   for (int round = 0; round < rounds; ++round) {
     std::mt19937 random(kSeed + static_cast<unsigned>(round));
