@@ -365,8 +365,9 @@ std::shared_ptr<DataGroup> DataGroupCollection::GetGroup(uint32_t groupId) const
 }
 
 std::shared_ptr<DataGroup> DataGroupCollection::GetGroupByName(const std::string& name) const {
+  // A group whose data sets are gone no longer keeps its name from others.
   for (const auto& group : GetGroups())
-    if (group->GetParams()->name == name) return group;
+    if (group->GetParams()->name == name && !group->GetColumnIds().empty()) return group;
   return nullptr;
 }
 

@@ -113,6 +113,7 @@ class DataGroupCollection {
 
   std::shared_ptr<DataGroup> GetGroup(uint32_t groupId) const EXCLUDES(mMutex);
   bool HasGroup(uint32_t groupId) const { return GetGroup(groupId) != nullptr; }
+  // The first group that has the name and a column.
   std::shared_ptr<DataGroup> GetGroupByName(const std::string& name) const EXCLUDES(mMutex);
   std::vector<std::shared_ptr<DataGroup>> GetGroups() const EXCLUDES(mMutex);
 

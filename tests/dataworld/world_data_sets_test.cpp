@@ -4,7 +4,9 @@
 #include <gtest/gtest.h>
 
 #include "src/dataworld/Color.h"
+#include "src/dataworld/SensorStore.h"
 #include "src/experiment/Udm.h"
+#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/Recorder.h"
 
@@ -154,6 +156,10 @@ TEST_F(WorldDataSets, ColumnNamesBelongToOneGroup) {
   EXPECT_TRUE(world.ChangeColumnName(x, "Z"));
   EXPECT_TRUE(world.GetGroups().GetGroupByName("Z"));
   EXPECT_FALSE(world.ChangeColumnName(4711, "A"));
+  const auto fft = Create("fft");
+  EXPECT_FALSE(world.ChangeColumnName(x, "Amplitude"));
+  EXPECT_TRUE(world.RemoveOrClearStoreCollection(fft->GetId()));
+  EXPECT_TRUE(world.ChangeColumnName(x, "Amplitude"));
   EXPECT_TRUE(world.ChangeUnit(x, "m"));
   EXPECT_EQ(world.FindStoreForColumn(x)->GetGroup()->GetParams()->units, "m");
 }
@@ -179,6 +185,34 @@ TEST_F(WorldDataSets, ColoursAndSymbolsAreAllThatPropertiesChange) {
   EXPECT_EQ(red(), before);
   EXPECT_TRUE(change("name", 5));
   EXPECT_EQ(red(), 1.0);
+}
+
+TEST_F(WorldDataSets, VelocitiesToMatchFollowTheMotionSensorsUnit) {
+  SensorInfo info;
+  info.name = "Position";
+  info.dataMode = SensorDataMode::kMotion;
+  for (const auto& [units, slope] : {std::pair("m", 1.0), {"cm", 100.0}}) {
+    Conversion conversion;
+    conversion.units = units;
+    conversion.slope = slope;
+    info.conversions.push_back(std::make_shared<Conversion>(conversion));
+  }
+  const auto sensor =
+      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId()));
+  const auto position = dataSet->CreateSensorStore(sensor);
+  position->AddValue(2.0);
+  const auto velocity = AddColumn("Velocity");
+  velocity->GetGroup()->SetSensorMapId("CC_MDV", false, false);
+  const auto match = Create("graph-match", static_cast<int>(velocity->GetGroupId()));
+  const auto target = match->GetDataStoreByGroupId(velocity->GetGroupId());
+  Write(target, 0, {3});
+
+  // The document knows what a data set is for, also when it was loaded.
+  match->SetKind(StoreCollection::kRegular);
+  EXPECT_TRUE(world.ChangeSensorUnit(sensor->GetId(), "cm"));
+  EXPECT_EQ(position->_GetNth(0), 200.0);
+  EXPECT_EQ(target->_GetNth(0), 300.0);
+  EXPECT_FALSE(world.ChangeSensorUnit(4711, "cm"));
 }
 
 TEST(ColorText, IsHexadecimalOrCss) {
