@@ -8,12 +8,11 @@
 #include <utility>
 #include <vector>
 
+#include "src/host/ByteBufferText.h"
 #include "src/host/Instance.h"
 #include "src/platform/Numbers.h"
 
 namespace {
-
-constexpr char kArrayBufferKey[] = "__array_buffer__";
 
 // Appends everything to one string.
 class Writer {
@@ -143,44 +142,55 @@ pp::Var ToArrayBuffer(const Json::Value& elements) {
   return pp::VarArrayBuffer(std::move(bytes));
 }
 
-pp::Var Convert(const Json::Value& json);
+// Turns a tree of the JSON library into values. `buffers` are the byte buffers that were taken out
+// of its text; a number stands for each.
+class Converter {
+ public:
+  explicit Converter(std::vector<pp::Var::ArrayBuffer>& buffers) : mBuffers(buffers) {}
 
-pp::Var ConvertArray(const Json::Value& json) {
-  std::vector<pp::Var> elements;
-  elements.reserve(json.size());
-  for (const Json::Value& element : json) elements.push_back(Convert(element));
-  return pp::VarArray(std::move(elements));
-}
-
-pp::Var ConvertObject(const Json::Value& json) {
-  if (const Json::Value* bytes = json.find(kArrayBufferKey, std::end(kArrayBufferKey) - 1))
-    return ToArrayBuffer(*bytes);
-  pp::Var::Dictionary entries;
-  for (auto member = json.begin(); member != json.end(); ++member) {
-    const char* nameEnd = nullptr;
-    const char* name = member.memberName(&nameEnd);
-    // Both maps have the same order, so each entry goes to the end.
-    entries.emplace_hint(entries.end(), std::string(name, nameEnd), Convert(*member));
+  pp::Var Convert(const Json::Value& json) {
+    switch (json.type()) {
+      case Json::nullValue:
+        return pp::Var::kNull;
+      case Json::booleanValue:
+        return json.asBool();
+      case Json::stringValue:
+        return json.asString();
+      case Json::arrayValue:
+        return ConvertArray(json);
+      case Json::objectValue:
+        return ConvertObject(json);
+      default:
+        return json.isInt() ? pp::Var(json.asInt()) : pp::Var(json.asDouble());
+    }
   }
-  return pp::VarDictionary(std::move(entries));
-}
 
-pp::Var Convert(const Json::Value& json) {
-  switch (json.type()) {
-    case Json::nullValue:
-      return pp::Var::kNull;
-    case Json::booleanValue:
-      return json.asBool();
-    case Json::stringValue:
-      return json.asString();
-    case Json::arrayValue:
-      return ConvertArray(json);
-    case Json::objectValue:
-      return ConvertObject(json);
-    default:
-      return json.isInt() ? pp::Var(json.asInt()) : pp::Var(json.asDouble());
+ private:
+  pp::Var ConvertArray(const Json::Value& json) {
+    std::vector<pp::Var> elements;
+    elements.reserve(json.size());
+    for (const Json::Value& element : json) elements.push_back(Convert(element));
+    return pp::VarArray(std::move(elements));
   }
-}
+
+  pp::Var ConvertObject(const Json::Value& json) {
+    if (const Json::Value* bytes = json.find(kArrayBufferKey, std::end(kArrayBufferKey) - 1)) {
+      if (bytes->isUInt() && bytes->asUInt() < mBuffers.size())
+        return pp::VarArrayBuffer(std::move(mBuffers[bytes->asUInt()]));
+      return ToArrayBuffer(*bytes);
+    }
+    pp::Var::Dictionary entries;
+    for (auto member = json.begin(); member != json.end(); ++member) {
+      const char* nameEnd = nullptr;
+      const char* name = member.memberName(&nameEnd);
+      // Both maps have the same order, so each entry goes to the end.
+      entries.emplace_hint(entries.end(), std::string(name, nameEnd), Convert(*member));
+    }
+    return pp::VarDictionary(std::move(entries));
+  }
+
+  std::vector<pp::Var::ArrayBuffer>& mBuffers;
+};
 
 // Making a reader takes longer than reading a small message, so each thread keeps one.
 Json::CharReader& GetReader() {
@@ -201,11 +211,13 @@ std::string NaClJSON::ToJSON(const pp::Var& value) {
 }
 
 pp::Var NaClJSON::ToVar(std::string_view text) {
+  ByteBufferText split = ByteBufferText::Split(text);
+  const std::string_view tree = split.buffers.empty() ? text : split.text;
   std::string errors;
   try {
     Json::Value root;
-    if (GetReader().parse(text.data(), text.data() + text.size(), &root, &errors))
-      return Convert(root);
+    if (GetReader().parse(tree.data(), tree.data() + tree.size(), &root, &errors))
+      return Converter(split.buffers).Convert(root);
   } catch (const std::exception& e) {  // the reader throws when the text is nested too deeply
     errors = std::string(e.what()) + "\n";
   }

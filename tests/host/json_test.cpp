@@ -82,6 +82,24 @@ TEST(Json, ReadsByteBuffersOfAnyContent) {
   }
 }
 
+TEST(Json, KeepsByteBuffersApart) {
+  const std::string buffers =
+      "[{\"__array_buffer__\":[1]},7,{\"a\": {\"__array_buffer__\" :\n[ 2 , 300 ]}},"
+      "{\"__array_buffer__\":[]}";
+  const std::string read =
+      "[ { \"__array_buffer__\": [ 1 ] }, 7, {\n\"a\": { \"__array_buffer__\": [ 2, 44 ] }\n}, "
+      "{ \"__array_buffer__\": [  ] }";
+  EXPECT_EQ(Reread(buffers + "]"), read + " ]");
+  // One that isn't plain, and texts that look like one.
+  EXPECT_EQ(Reread(buffers + ",{\"__array_buffer__\":[-1]}]"),
+            read + ", { \"__array_buffer__\": [ 0 ] } ]");
+  EXPECT_EQ(Reread(buffers + ",\"__array_buffer__\"]"), read + ", \"__array_buffer__\" ]");
+  EXPECT_EQ(Reread(buffers + ",{\"\\\"__array_buffer__\":[1]}]"),
+            read + ", {\n\"\\u0022__array_buffer__\": [ 1 ]\n} ]");
+  for (const std::string broken : {"[1 2]", "[,1]", "[1;2]", "[1"})
+    EXPECT_TRUE(NaClJSON::ToVar("{\"__array_buffer__\":" + broken + "}").is_undefined());
+}
+
 TEST(Json, RefusesWhatIsNoJson) {
   std::string deep(900, '[');
   EXPECT_TRUE(NaClJSON::ToVar(deep + std::string(900, ']')).is_array());
