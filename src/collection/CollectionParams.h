@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 #include <string>
+#include <string_view>
 
 #include "document/qor_udm.h"
 #include "src/host/Var.h"
@@ -33,6 +34,10 @@ CollectionMode CollectionModeFromString(const std::string& name);
 
 // Any text that is no name means absorbance.
 SpectrumDataMode SpectrumDataModeFromString(const std::string& name);
+
+// Empty for a value without a name.
+std::string_view CollectionModeToString(CollectionMode mode);
+std::string_view SpectrumDataModeToString(SpectrumDataMode mode);
 
 // The records below carry a collection's settings between the client, the engine, the devices and
 // the document. Each reads a client's dictionary, starting from the defaults given here, and throws
@@ -119,6 +124,25 @@ struct PhotogateTimingParams {
   double projectileValue = 0.05;
   TrivialString projectileUnits{"m"};
 };
+
+// Reads one key of a client's dictionary. False, and `out` as it was, unless the value has the
+// type: int takes integers only, double any number, a unit at most nine bytes.
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key, int32_t& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key, double& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key, bool& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key, std::string& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key,
+                  PhotogateTimingParams::TrivialString& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key,
+                  pp::VarDictionary& out);
+bool GetDictValue(const pp::VarDictionary& dictionary, const std::string& key,
+                  QorUdmMotionDevice& out);
+
+// How much of a text is a number. Only kComplete gives one to use.
+enum class ParseResult { kEmpty = 0, kComplete = 1, kPartial = 2, kNone = 3 };
+ParseResult ParseDouble(const std::string& text, double& out);
+// The same for a client's value: a number counts as complete; what is no text either, as empty.
+ParseResult ParseVarDouble(const pp::Var& value, double& out);
 
 // The dictionary form of the photogate record. Marshall reads it, Unmarshall writes it.
 bool Marshall(const pp::VarDictionary& dictionary, PhotogateTimingParams& out);

@@ -2,10 +2,17 @@
 
 #include <cstdint>
 
+#include "src/host/Var.h"
+
 namespace qor {
+
+// From() reads a client's dictionary and throws std::invalid_argument when it won't do.
 
 // How many digits of a column's or sensor's values are shown.
 struct Precision {
+  static Precision From(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
   int32_t precision = 0;  // decimal places, or significant figures
   bool useSigFigs = false;
   bool useSciNotation = false;
@@ -16,6 +23,9 @@ struct Precision {
 
 // The part of an axis that is shown when nobody has chosen another.
 struct Range {
+  static Range From(const pp::Var& value);
+  pp::VarDictionary GetDictionary() const;
+
   double min = 0.0;
   double max = 1.0;
 
