@@ -23,10 +23,6 @@ bool isLiteral(const Node::Ptr& node) {
   return number && number->constantIndex < 0;
 }
 
-int depthOf(const Node::Ptr& node) {
-  return node ? node->depth() : 0;
-}
-
 // Builds the tree of a token sequence with a stack of operands and a stack of operators.
 class TreeBuilder {
  public:
@@ -99,7 +95,7 @@ class TreeBuilder {
     const bool inOrder =
         second ? first->position <= token.position && token.position <= second->position
                : token.position <= first->position;
-    if (!inOrder || std::max(depthOf(first), depthOf(second)) >= kMaxTreeDepth) return false;
+    if (!inOrder) return false;
     mOperands.push_back(std::make_shared<NodeOperator>(token.position, token.operatorType,
                                                        std::move(first), std::move(second)));
     return true;
@@ -169,7 +165,6 @@ class NodeDegreeFactor : public Node {
   }
   bool usesVariable() const override { return mOperand->usesVariable(); }
   bool isTrig() const override { return true; }
-  int depth() const override { return mOperand->depth() + 1; }
   uint32_t compile(ProgramBuilder& program) const override {
     const uint32_t operand = program.compile(*mOperand);
     if (program.useRadians()) return operand;
@@ -255,10 +250,7 @@ uint32_t NodeCoefficient::compile(ProgramBuilder& program) const {
 }
 
 NodeOperator::NodeOperator(int position, OperatorType type, Ptr first, Ptr second)
-    : Node(position),
-      operatorType(type),
-      child{std::move(first), std::move(second)},
-      mDepth(1 + std::max(depthOf(child[0]), depthOf(child[1]))) {}
+    : Node(position), operatorType(type), child{std::move(first), std::move(second)} {}
 
 void NodeOperator::print(const NodeOperator* parent, int childIndex, const PrintStyle& style,
                          std::string& out) const {
@@ -330,6 +322,7 @@ Node::Ptr buildTree(std::string_view equation, std::string_view variable, int* e
   int error = stringToTokens(equation, variable, &tokens);
   if (debug)
     for (const Token& token : tokens) std::printf("%s\n", token.toString().c_str());
+  if (error < 0 && tokens.size() > kMaxTokens) error = kMaxTokens;
   if (error < 0) error = checkParentheses(tokens);
   Node::Ptr root;
   if (error < 0) error = TreeBuilder(variable).TokensToTree(tokens, &root);

@@ -47,7 +47,6 @@ class Node {
   virtual void setArrayPos(std::span<const std::string>) {}
 
   virtual bool usesVariable() const { return false; }
-  virtual int depth() const { return 1; }
 
   // Adds the node's value to the program and returns the slot that will hold it.
   virtual uint32_t compile(ProgramBuilder& program) const = 0;
@@ -92,18 +91,15 @@ class NodeOperator : public Node {
   void getCoefficientNames(std::vector<std::string>& names) const override;
   void setArrayPos(std::span<const std::string> names) override;
   bool usesVariable() const override;
-  int depth() const override { return mDepth; }
   uint32_t compile(ProgramBuilder& program) const override;
 
   const OperatorType operatorType;
   const Ptr child[2];  // the second is null for functions and negations
-
- private:
-  const int mDepth;
 };
 
-// Deeper equations are refused: trees are walked by recursion, and nobody types one.
-inline constexpr int kMaxTreeDepth = 500;
+// Longer equations are refused. Nobody types one; its tree, which is walked by recursion, could
+// overflow the stack, and its fit would take minutes.
+inline constexpr int kMaxTokens = 1000;
 
 // Parses and simplifies an equation. Returns null for one that doesn't parse and, when asked, the
 // place just past the fault. `debug` writes the tokens to standard output.

@@ -63,8 +63,7 @@ enum : size_t { QORANALYSIS_MAX_COEFFICIENTS = 32 };
 
 struct QORAnalysis_FitInput {
   QORAnalysis_FitType type;
-  // The points. A fit may reorder them and move the ones that it uses to the front.
-  double* x;
+  double* x;  // the points; a fit leaves them as they are
   double* y;
   double* weights;  // reciprocal standard deviations, or null
   uint64_t count;

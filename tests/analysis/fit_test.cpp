@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <limits>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -122,6 +123,39 @@ TEST(CurveFit, ConstantDataDontFail) {
     // Only a bell of area 1 can't follow them; every other model has an answer or says no.
     EXPECT_TRUE(result.status == 0 || result.status == 2) << type;
     EXPECT_TRUE(result.status != 0 || std::isfinite(result.coefficients[0])) << type;
+  }
+}
+
+TEST(CurveFit, AnyDataHaveAnAnswer) {
+  std::mt19937_64 random(121);
+  const auto value = [&] {
+    const double share = std::uniform_real_distribution<double>(-1, 1)(random);
+    switch (random() % 8) {
+      case 0:
+        return 0.0;
+      case 1:
+        return kNaN;
+      case 2:
+        return share * 1e300;
+      case 3:
+        return share * 1e-300;
+      case 4:
+        return std::round(share * 3);
+      default:
+        return share * 100;
+    }
+  };
+  for (int round = 0; round < 3000; ++round) {
+    Values x, y, w;
+    for (size_t i = random() % 12; i > 0; --i) {
+      x.push_back(value());
+      y.push_back(value());
+      w.push_back(value());
+    }
+    if (round % 2) w.clear();
+    const auto type = static_cast<QORAnalysis_FitType>(round % 20 + 1);
+    const auto result = fit(type, x, y, w, 2, round % 3);
+    ASSERT_TRUE(result.status >= 0 && result.status <= 2) << "round " << round;
   }
 }
 
