@@ -229,7 +229,7 @@ void Context::AdjustChangesForNans(CalcCellChanges& changes,
   if (changes.GetRowCount() == 0 || mRowCount == 0) return;
   const size_t first = changes.GetBlocks().front().first;
   const size_t last = changes.GetBlocks().back().second;
-  if (first == 0 && last + 1 >= mRowCount) return;
+  if (changes.GetBlocks().size() == 1 && first == 0 && last + 1 >= mRowCount) return;
 
   std::vector<std::shared_ptr<const ColumnValues>> columns;
   for (const auto& [groupId, column] : mColumns) {

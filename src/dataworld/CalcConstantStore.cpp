@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "document/qor_udm_page.h"
+#include "src/dataworld/DataWorld.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
@@ -135,9 +136,15 @@ bool CalcConstantStore::ChangeUserConstant(const pp::VarDictionary& dictionary) 
   const ConstantRecord constant(dictionary);
   const std::string oldName = GetUserConstantName(id);
   if (!qor_udm_math_constant_set_info(mExperiment.GetId(), id, &constant.record)) return false;
-  MutexLock lock(mMutex);
-  mUserConstants.erase(oldName);
-  mUserConstants[constant.record.name] = constant.record.value;
+  {
+    MutexLock lock(mMutex);
+    mUserConstants.erase(oldName);
+    mUserConstants[constant.record.name] = constant.record.value;
+  }
+  // Formulas that still use the old name have lost their value; who asked for the change sees to
+  // the new one.
+  if (oldName != constant.record.name)
+    mExperiment.GetDataWorld().CheckCalcColumnsForConstant(oldName);
   return true;
 }
 

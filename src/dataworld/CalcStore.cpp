@@ -37,6 +37,24 @@ std::vector<CalcCellChanges> SplitIntoRuns(const CalcCellChanges& changes) {
   return runs;
 }
 
+// The results that the column holds already, for functions that go on from them. A struck result is
+// still one.
+class OwnResults final : public Evaluation::ColumnValues {
+ public:
+  explicit OwnResults(CalcStore& store) : mStore(store) {}
+
+  size_t size() const override { return mStore.GetCount(); }
+  void push(double value) override { mStore.AddValue(value); }
+  double operator[](size_t row) const override { return mStore._GetNth(static_cast<int>(row)); }
+  void clear() override {}
+  void Read(size_t first, std::span<double> out) const override {
+    mStore.ReadValues(static_cast<uint32_t>(first), out, false);
+  }
+
+ private:
+  CalcStore& mStore;
+};
+
 // Logs how long each phase of a computation took.
 class Phases {
  public:
@@ -381,8 +399,7 @@ bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
 
 bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& changes,
                            const CalcStoreEq& equation, StoreCollection& dataSet) {
-  const auto values =
-      package.Compute(changes, std::make_shared<Evaluation::DataStoreValues>(shared_from_this()));
+  const auto values = package.Compute(changes, std::make_shared<OwnResults>(*this));
   if (!values || !values->size()) {
     Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
     return false;
@@ -392,7 +409,9 @@ bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& ch
   } else if (equation.MultiDataset()) {
     WriteBeyondRows(*values, changes, dataSet);
   } else {
-    changes.LimitToRows(dataSet.GetRowCount());
+    // A single result stays one, also where rows were added around empty cells.
+    changes.LimitToRows(equation.ZeroCellOnly() ? std::min(dataSet.GetRowCount(), 1U)
+                                                : dataSet.GetRowCount());
     WriteValues(*values, changes);
   }
   return true;

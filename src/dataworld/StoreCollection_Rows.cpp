@@ -24,9 +24,28 @@ namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
-// These keep their rows when a late measurement brings a new one.
-bool StaysInPlace(const DataStore& store) {
-  return dynamic_cast<const CalcStore*>(&store) || dynamic_cast<const ManualStore*>(&store);
+bool IsManual(const DataStore& store) {
+  return dynamic_cast<const ManualStore*>(&store);
+}
+bool IsCalculated(const DataStore& store) {
+  return dynamic_cast<const CalcStore*>(&store);
+}
+
+// Columns whose cells belong to rows: not those with a single result, nor those that decide
+// themselves how many rows they have.
+bool IsRowAligned(const DataStore& store) {
+  const auto* calculated = dynamic_cast<const CalcStore*>(&store);
+  const auto equation = calculated ? calculated->GetEquation() : nullptr;
+  return !equation ||
+         (!equation->ZeroCellOnly() && !equation->MultiDataset() && !equation->ReturnsDatasetIds());
+}
+
+// Makes room in a column for a new row. Results are written where they are missing anyway.
+void InsertRow(DataStore& store, int row) {
+  if (!IsRowAligned(store) ||
+      (IsCalculated(store) && static_cast<uint32_t>(row) >= store.GetCount()))
+    return;
+  store.InsertValue(row, kNaN, true);
 }
 
 std::shared_ptr<Data> Measurement(double value) {
@@ -61,8 +80,9 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
     added = timeStore->StoreTime(data->time, row, true);
     if (added == TimeStore::Added::kInserted) {
       rowCount = ++mRowCount;
+      // Typed values stay where they were typed.
       for (const auto& store : index->GetStores())
-        if (store != timeStore && !StaysInPlace(*store)) store->InsertValue(row, kNaN, true);
+        if (store != timeStore && !IsManual(*store)) InsertRow(*store, row);
     }
     if (added != TimeStore::Added::kFailed)
       stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
@@ -87,10 +107,20 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
   }
   timeStore->SignalUpdated();
   for (const auto& store : index->GetStores())
-    if (store != timeStore && !StaysInPlace(*store))
+    if (store != timeStore && !IsManual(*store) && !IsCalculated(*store))
       ReportRows(store, first, rowCount - first, full);
   ReportRows(timeStore, first, rowCount - first, full);
+  if (first + 1 < rowCount) RecomputeMovedRows(*index, first);
   return true;
+}
+
+// Calculated cells have moved with the rows, so that struck ones stay struck. Their values follow
+// even where none of their inputs has moved.
+void StoreCollection::RecomputeMovedRows(const ColumnIndex& index, uint32_t firstRow) {
+  for (const auto& [store, equation] : index.GetCalculated())
+    if (IsRowAligned(*store) && !equation->UpdateOnEndOfCollectionOnly())
+      CheckCalcColumns(store->GetColumnId(), static_cast<int>(firstRow), GetRowCount() - firstRow,
+                       false);
 }
 
 void StoreCollection::AddSensorTimedData(const std::shared_ptr<Sensor>& sensor,
@@ -246,7 +276,7 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
     if (added == TimeStore::Added::kInserted) {
       rowCount = ++mRowCount;
       for (const auto& store : stores)
-        if (store != timeStore) store->InsertValue(row, kNaN, true);
+        if (store != timeStore) InsertRow(*store, row);
     }
     stored =
         qor_udm_vertex_set_double(GetDocumentId(), mDataSetId, objectId, static_cast<uint32_t>(row),

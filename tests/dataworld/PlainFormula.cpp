@@ -399,7 +399,12 @@ Rows Rate(const Arguments& arguments) {
     while (row < count && !(std::abs(x[row] - x[from]) >= distance)) ++row;
     return row;
   };
-  for (Row row = 0; row < count && !(step > x[count - 1] - x[row]);) {
+  for (Row row = 0; row < count;) {
+    if (!Counts(x[row])) {  // no window begins without a time
+      ++row;
+      continue;
+    }
+    if (step > known.back() - x[row]) break;
     const Row end = farFrom(row, window);
     if (end < count)
       result[row] = PeakRate(x, y, row, end, std::min(m1, m2), std::max(m1, m2), given(5, 0));

@@ -239,7 +239,6 @@ TEST_F(ModelFollow, ConstantsAndPointsCountAtOnce) {
   // Renamed: nobody knows the old name any more.
   constant.Set("name", "h");
   EXPECT_TRUE(world.GetConstants().ChangeUserConstant(constant));
-  world.CheckCalcColumnsForConstant("g");
   Settle();
   EXPECT_THAT(Values(scaled)[0], testing::IsNan());
 }
