@@ -23,11 +23,7 @@ std::vector<double> mapped(std::span<const double> values, Function function) {
 }
 
 // Values that aren't finite, such as logarithms of negative numbers, take no part.
-LineFit lineThrough(const std::vector<double>& x, const std::vector<double>& y) {
-  return linear_fit(x.data(), y.data(), nullptr, x.size());
-}
-
-LineFit lineThrough(std::span<const double> x, const std::vector<double>& y) {
+LineFit lineThrough(std::span<const double> x, std::span<const double> y) {
   return linear_fit(x.data(), y.data(), nullptr, x.size());
 }
 
@@ -50,8 +46,11 @@ struct Exponential {
 void addFromSlopes(PointsView points, std::vector<Exponential>& found) {
   const size_t count = std::min<size_t>(points.x.size(), 100);
   if (count < 2) return;
+  std::vector<double> allX(points.x.begin(), points.x.end()),
+      allY(points.y.begin(), points.y.end());
+  sort_QORPoints(allX.data(), allY.data(), allX.size());
   std::vector<double> x(count), y(count);
-  smooth(x.data(), y.data(), count, points.x.data(), points.y.data(), points.x.size(), count);
+  smooth(x.data(), y.data(), count, allX.data(), allY.data(), allX.size(), count);
   double best = NAN;
   Exponential chosen{};
   double slope = derivativeAtIndex(x.data(), y.data(), count, 0, 11);
@@ -89,8 +88,7 @@ std::vector<Exponential> exponent_xtra(PointsView points) {
 StartVectors log_xtra(PointsView points, double unit) {
   StartVectors found;
   for (const double sign : {1.0, -1.0}) {
-    const LineFit line = lineThrough(mapped(points.x, sign > 0 ? logOf : logOfNegative),
-                                     std::vector<double>(points.y.begin(), points.y.end()));
+    const LineFit line = lineThrough(mapped(points.x, sign > 0 ? logOf : logOfNegative), points.y);
     if (line.status != 0) continue;
     found.push_back({line.slope * unit, sign * std::exp(line.intercept / line.slope)});
   }

@@ -37,6 +37,13 @@ struct Case {
   size_t phase = 99;               // the coefficient that is an angle
 };
 
+// Of a sine or cosine, with 1.2 to 12 periods.
+Coefficients drawWave(Random& r, double& from, double& to) {
+  const double frequency = r.between(0.1, 50);
+  from = r.between(-100, 100), to = from + 2 * kPi / frequency * r.between(1.2, 12);
+  return Coefficients{r.between(0.1, 100), frequency, r.between(0, 2 * kPi), r.between(-100, 100)};
+}
+
 const std::vector<Case>& cases() {
   static const std::vector<Case> all{
       {"Proportional", QORANALYSIS_FIT_PROPORTIONAL,
@@ -134,12 +141,7 @@ const std::vector<Case>& cases() {
        [](const Coefficients& c, double x) { return QORAnalysis_base10_log_eval(x, c[0], c[1]); }},
       {"Sine",
        QORANALYSIS_FIT_SINE,
-       [](Random& r, double& from, double& to) {
-         const double frequency = r.between(0.1, 50);
-         from = r.between(-100, 100), to = from + 2 * kPi / frequency * r.between(1.2, 12);
-         return Coefficients{r.between(0.1, 100), frequency, r.between(0, 2 * kPi),
-                             r.between(-100, 100)};
-       },
+       drawWave,
        [](const Coefficients& c, double x) {
          return QORAnalysis_sine_eval(1, x, c[0], c[1], c[2], c[3]);
        },
@@ -182,12 +184,7 @@ const std::vector<Case>& cases() {
        }},
       {"Cosine",
        QORANALYSIS_FIT_COSINE,
-       [](Random& r, double& from, double& to) {
-         const double frequency = r.between(0.1, 50);
-         from = r.between(-100, 100), to = from + 2 * kPi / frequency * r.between(1.2, 12);
-         return Coefficients{r.between(0.1, 100), frequency, r.between(0, 2 * kPi),
-                             r.between(-100, 100)};
-       },
+       drawWave,
        [](const Coefficients& c, double x) {
          return QORAnalysis_cosine_eval(1, x, c[0], c[1], c[2], c[3]);
        },
@@ -257,6 +254,13 @@ TEST(FitRecovery, EveryModelFindsTheTruthAwayFromTheOrigin) {
         high = std::max(high, y.back());
       }
       for (double& value : y) value += 0.01 * (high - low) * random.normal();
+      if (round % 2) {  // the order of the points doesn't matter
+        for (size_t i = kPoints - 1; i > 0; --i) {
+          const size_t other = random.engine() % (i + 1);
+          std::swap(x[i], x[other]);
+          std::swap(y[i], y[other]);
+        }
+      }
       QORAnalysis_FitInput input =
           QORAnalysis_initFitInput(model.type, x.data(), y.data(), x.size());
       input.exponent = model.given;
