@@ -8,6 +8,7 @@
 #include "analysis/fit_models.h"
 #include "analysis/least_squares.h"
 #include "analysis/numeric.h"
+#include "src/platform/Numbers.h"
 
 namespace qoranalysis {
 namespace {
@@ -116,7 +117,8 @@ int get_lm_num_coefficients(QORAnalysis_FitType type, int degree) {
 
 CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<const double> w,
                       const double* guesses, double parameter) {
-  const int count = get_lm_num_coefficients(type, static_cast<int>(parameter));
+  const int degree = qor::SaturateCast<int>(parameter);
+  const int count = get_lm_num_coefficients(type, degree);
   if (count < 0) return {QORANALYSIS_ERR_TOO_FEW_POINTS, 0, {}, {}};
   const size_t k = static_cast<size_t>(count);
   if (k > QORANALYSIS_MAX_COEFFICIENTS) return {QORANALYSIS_ERR_TOO_MANY_COEFFICIENTS, 0, {}, {}};
@@ -136,8 +138,7 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
   }
 
   const Model model{row.model.value, row.model.gradient, &parameter};
-  const int maxSteps =
-      row.maxSteps * (row.coefficients == kByDegree ? static_cast<int>(parameter) : 1);
+  const int maxSteps = row.maxSteps * (row.coefficients == kByDegree ? degree : 1);
   const LeastSquares fitter(usable.x, usable.y, usable.w);
   if (row.startValues)
     c = bestStart(fitter, model, maxSteps, row.startValues({usable.x, usable.y}), std::move(c));
@@ -145,6 +146,9 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
   FitReport report;
   if (!fitter.fit(model, maxSteps, c, report)) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
   if (row.moveOrigin) row.moveOrigin(origin, c, &report);
+  // At x = 0, a decay that was measured far from there may have begun at no number any more.
+  if (!std::all_of(c.begin(), c.end(), [](double value) { return std::isfinite(value); }))
+    return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
   if (row.cleanup) row.cleanup(parameter, c);
   return {QORANALYSIS_ERR_NO_ERROR, report.rmse(usable.x.size(), k), std::move(c),
           std::move(report.uncertainties)};

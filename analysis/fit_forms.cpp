@@ -155,7 +155,7 @@ void move_damped_harmonic(double origin, std::vector<double>& c, FitReport* repo
     report->uncertainties[0] = growth * uncertaintyOf(*report, {{0, 1}, {1, c[0] * origin}});
     report->uncertainties[3] = uncertaintyOf(*report, {{3, 1}, {2, -origin}});
   }
-  c[0] *= growth;
+  c[0] *= growth > 0 ? growth : NAN;
   c[3] -= c[2] * origin;
 }
 

@@ -126,6 +126,16 @@ TEST(CurveFit, ConstantDataDontFail) {
   }
 }
 
+TEST(CurveFit, SaysNoWhereItsCoefficientsAreNoNumbers) {
+  for (const double rate : {0.3, -0.3}) {
+    const Values x = sequence(1.7e9, 0.05, 200);
+    const Values y = valuesAt(x, [rate](double value) {
+      return 3 * std::exp(-rate * (value - 1.7e9)) * std::sin(5 * (value - 1.7e9));
+    });
+    EXPECT_EQ(fit(QORANALYSIS_FIT_DAMPED_HARMONIC, x, y).status, 2);
+  }
+}
+
 TEST(CurveFit, AnyDataHaveAnAnswer) {
   std::mt19937_64 random(121);
   const auto value = [&] {
