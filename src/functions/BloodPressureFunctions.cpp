@@ -36,11 +36,6 @@ constexpr double kLargestJump = 1.8;
 constexpr double kSystolicPlace = 0.57;
 constexpr double kDiastolicPlace = 0.26;
 
-template <class... Values>
-void Warn(const char* format, Values... values) {
-  Logger::Instance().Log("NM", LogLevel::kWarning, format, values...);
-}
-
 struct Line {
   double slope = 0;
   double intercept = 0;
@@ -52,7 +47,7 @@ struct Line {
 Line linearFit(std::span<const double> x, std::span<const double> y) {
   const size_t count = x.size();
   if (count < 2) {
-    Warn("Not enough points in linearFit()!");
+    Log(LogLevel::kWarning, "Not enough points in linearFit()!");
     return {};
   }
   // Around the means, so that times far from 0 cost no digits.
@@ -69,7 +64,8 @@ Line linearFit(std::span<const double> x, std::span<const double> y) {
     products += (x[i] - meanX) * (y[i] - meanY);
   }
   if (squares == 0) {
-    Warn(count == 2 ? "Vertical line in linearFit()!" : "Delta is 0 in in linearFit()!");
+    Log(LogLevel::kWarning,
+        count == 2 ? "Vertical line in linearFit()!" : "Delta is 0 in in linearFit()!");
     return {};
   }
   const double slope = products / squares;
@@ -116,7 +112,7 @@ Deflation FindDeflation(const Recording& recording) {
     if (pressure[end] > pressure[largest]) largest = end;
     if (!(time[end] - time[0] > kShortest)) continue;
     if (end >= kRemovalSamples && pressure[end - kRemovalSamples] - kRemovalDrop > pressure[end]) {
-      Warn("Assume cuff removal at index: %zu", row[end]);
+      Log(LogLevel::kWarning, "Assume cuff removal at index: %zu", row[end]);
       break;
     }
     if (pressure[end] < kLowestPressure) break;
@@ -159,7 +155,8 @@ std::vector<size_t> FindPeaks(std::span<const double> values) {
     for (zero = std::max(zero, end); zero < count && !(values[zero] < kZero);) ++zero;
     if (zero < count) end = zero;
     if (count <= end + kBlockLength) end = count - 1;
-    if (values[end] > kZero) Warn("Possible bad subsample in FindSystolicAndDiastolic");
+    if (values[end] > kZero)
+      Log(LogLevel::kWarning, "Possible bad subsample in FindSystolicAndDiastolic");
 
     const double largest = *std::max_element(values.begin() + static_cast<std::ptrdiff_t>(start),
                                              values.begin() + static_cast<std::ptrdiff_t>(end));
@@ -212,7 +209,7 @@ double MomentOnEnvelope(std::span<const Beat> beats, std::span<const double> tim
 }
 
 std::shared_ptr<const BPCacheEntry> Analyse(const Recording& recording) {
-  const auto& [pressure, times, rows] = recording;
+  const std::vector<double>& times = recording.time;
   if (times.empty() || !(times.back() - times.front() > kShortest)) return nullptr;
   const Deflation deflation = FindDeflation(recording);
   if (deflation.end == 0) return nullptr;
@@ -222,7 +219,7 @@ std::shared_ptr<const BPCacheEntry> Analyse(const Recording& recording) {
 
   const std::vector<size_t> peaks = FindPeaks(values);
   if (peaks.size() < kFewestPeaks) {
-    Warn("Found fewer than %zu peaks (%zu).", kFewestPeaks, peaks.size());
+    Log(LogLevel::kWarning, "Found fewer than %zu peaks (%zu).", kFewestPeaks, peaks.size());
     return nullptr;
   }
   const std::vector<Beat> beats = DropJumps(peaks, values);
@@ -235,20 +232,19 @@ std::shared_ptr<const BPCacheEntry> Analyse(const Recording& recording) {
                                                largestTime, 1 - kSystolicPlace);
   const double diastolicTime =
       MomentOnEnvelope({largest, beats.end()}, time, values, -1, largestTime, kDiastolicPlace);
-  if (std::isnan(systolicTime)) Warn("Bad slope in systolic calculation");
-  if (std::isnan(diastolicTime)) Warn("Bad slope in diastolic calculation");
+  if (std::isnan(systolicTime)) Log(LogLevel::kWarning, "Bad slope in systolic calculation");
+  if (std::isnan(diastolicTime)) Log(LogLevel::kWarning, "Bad slope in diastolic calculation");
   // Counts peaks, the dropped ones too, not the time from one to the next.
   const double duration = time[beats.back().position] - largestTime;
   const double pulse =
       duration > kZero ? 60 * static_cast<double>(peaks.size() - largest->number) / duration : kNan;
 
-  auto entry = std::make_shared<BPCacheEntry>(BPCacheEntry{recording.PressureAt(systolicTime),
-                                                           recording.PressureAt(diastolicTime),
-                                                           pulse,
-                                                           recording.PressureAt(largestTime),
-                                                           {},
-                                                           {}});
-  const auto rowOf = [&](size_t position) { return rows[deflation.first + position]; };
+  auto entry = std::make_shared<BPCacheEntry>();
+  entry->systolic = recording.PressureAt(systolicTime);
+  entry->diastolic = recording.PressureAt(diastolicTime);
+  entry->pulse = pulse;
+  entry->meanArterialPressure = recording.PressureAt(largestTime);
+  const auto rowOf = [&](size_t position) { return recording.row[deflation.first + position]; };
   entry->oscillations.assign(rowOf(count - 1) + 1, kNan);
   for (size_t i = 0; i < count; ++i) entry->oscillations[rowOf(i)] = values[i];
   entry->peaks.assign(rowOf(beats.back().position) + 1, kNan);
