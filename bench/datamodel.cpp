@@ -14,7 +14,6 @@
 #include "src/devices/Data.h"
 #include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
-#include "tests/dataworld/TestExperiment.cpp"
 
 using namespace qor;
 

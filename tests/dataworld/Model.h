@@ -23,8 +23,7 @@ inline constexpr double kEmpty = std::numeric_limits<double>::quiet_NaN();
 // An experiment with one data set, and short ways to fill it.
 class Model {
  public:
-  Model()
-      : experiment(std::make_shared<Experiment>(loop)), world(experiment->GetDataWorld()) {
+  Model() : experiment(Experiment::Create(loop)), world(experiment->GetDataWorld()) {
     Logger::Instance().SetGlobalLevel(LogLevel::kError);
     qor_udm_log_set_level(static_cast<int32_t>(LogLevel::kError));
     sCurrent = experiment;

@@ -294,5 +294,21 @@ TEST_F(Intake, AMissingCompanionMovesNoDrop) {
   EXPECT_THAT(Values(stores[1]), ElementsAre(7.1, testing::IsNan(), 7.3));
 }
 
+TEST_F(Intake, ColumnsForTheEndOfACollectionWaitForIt) {
+  const auto pulse = AddFormula("P", Expression(Call("pulse", {Group(stores[0]), Group(time)})));
+  const auto peaks =
+      AddFormula("O", Expression(Call("oscillatoryPeaks", {Group(stores[0]), Group(time)})));
+  Settle();
+  for (int i = 0; i < 5; ++i) dataSet->AddSensorTimedData(sensors[0], At(i, i));
+  Settle();
+  EXPECT_EQ(pulse->GetCount() + peaks->GetCount(), 0u);
+
+  recorder->Take();
+  dataSet->UpdateEndOfCollectionCalcColumns();
+  Settle();
+  EXPECT_EQ(peaks->GetCount(), 5u);
+  EXPECT_THAT(recorder->Take(), Contains(HasSubstr("live")));
+}
+
 }  // namespace
 }  // namespace qor

@@ -348,7 +348,6 @@ TEST(ModelRandom, ColumnsEqualAPlainEvaluation) {
     for (int i = 0; i < 6; ++i) model.AddFormula();
     for (int batch = 0; batch < 12; ++batch) {
       SCOPED_TRACE("batch " + std::to_string(batch));
-      if (getenv("DBG") && atoi(getenv("DBG")) == batch) Logger::Instance().SetGlobalLevel(LogLevel::kTrace);
       model.Check();
       if (HasFatalFailure()) return;
       for (int i = 0; i < 3; ++i) model.Change();
