@@ -78,7 +78,7 @@ void Experiment::InitController() {
   if (!controller) return;
   mDataWorld->SetDelegate(controller);
   mDataWorld->SetRowReporter(controller);
-  controller->Init();
+  mListens = controller->Init();
 }
 
 QorUdmDocumentId Experiment::GetId() const {
@@ -196,10 +196,12 @@ void Experiment::DocumentAgeUpdatedCb(QorUdmSignal, QorUdmDocumentId documentId,
 // ---- closing
 
 void Experiment::Close() {
-  if (mClosing.exchange(true) || !mController) return;
+  if (mClosing.exchange(true)) return;
+  StopAgeNotifications();
+  // Closing also tells the devices, which an experiment that never came so far must not disturb.
+  if (!mListens) return;
   Attempt("the controller", [this] { mController->ExperimentClosing(); });
   Attempt("the devices", [this] { SensorWorld::Instance()->UntagDevices(GetId()); });
-  StopAgeNotifications();
   Attempt("the collection", [this] { mController->Uninit(); });
   mDataWorld->SetDelegate({});
   mDataWorld->SetRowReporter({});

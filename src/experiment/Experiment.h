@@ -123,6 +123,7 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   std::unique_ptr<DataWorld> mDataWorld;
 
   std::shared_ptr<DataCollectionController> mController;
+  bool mListens = false;  // the controller hears of devices and data
   std::atomic<bool> mClosing{false};
 
   std::atomic<bool> mImported{false};

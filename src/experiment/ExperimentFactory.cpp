@@ -138,7 +138,6 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
   Log("NewImportedExperiment: deserializing");
   const uint32_t freshId = experiment->GetId();
   if (experiment->GetUdm().Deserialize(params) == 0) {
-    experiment->Close();
     Remove(experiment, freshId);
     throw std::runtime_error("Document content invalid");
   }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -14,6 +15,8 @@
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/host/NaClJSON.h"
+#include "src/host/RPCMessageChannel.h"
+#include "src/platform/Mutex.h"
 
 namespace qor {
 
@@ -38,10 +41,14 @@ class Laboratory {
     SetApplicationVersion("7.0.1-2");
     mLoop.AttachToCurrentThread();
     ExperimentFactory::Init(mLoop);
+    g_messageChannel.Set(std::make_shared<RPCMessageChannel>(
+        std::make_shared<pp::Outlet>([this](const pp::Var& message) { Hear(message); }),
+        [](uint32_t id) { return ExperimentFactory::Instance()->GetExperiment(id); }));
   }
   ~Laboratory() {
     ExperimentFactory::Release();
     mLoop.Close();
+    g_messageChannel.Set(nullptr);
   }
 
   ExperimentFactory& Factory() const { return *ExperimentFactory::Instance(); }
@@ -52,6 +59,12 @@ class Laboratory {
     mLoop.Run();
   }
 
+  // The parameters of all notifications with that name since the last call.
+  std::vector<pp::VarDictionary> Heard(const std::string& method) EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    return std::exchange(mHeard[method], {});
+  }
+
   std::shared_ptr<Experiment> Import(const std::string& content, const std::string& more = "") {
     pp::VarDictionary params = Json("{\"subset\": null" + more + "}");
     params.Set("path", "imported.xmbl");
@@ -60,7 +73,15 @@ class Laboratory {
   }
 
  private:
+  void Hear(const pp::Var& message) EXCLUDES(mMutex) {
+    const pp::VarDictionary notification(message);
+    MutexLock lock(mMutex);
+    mHeard[notification.Get("method").AsString()].emplace_back(notification.Get("params"));
+  }
+
   const pp::MessageLoop mLoop;
+  Mutex mMutex;
+  std::map<std::string, std::vector<pp::VarDictionary>> mHeard GUARDED_BY(mMutex);
 };
 
 // The experiment's document as text.

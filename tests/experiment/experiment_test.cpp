@@ -1,0 +1,147 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <stdexcept>
+#include <string>
+#include <thread>
+
+#include "src/host/LoopThread.h"
+#include "tests/experiment/Laboratory.h"
+#include "tests/host/log_lines.h"
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace qor {
+namespace {
+
+std::string ErrorOf(const std::function<void()>& action) {
+  try {
+    action();
+    return "";
+  } catch (const std::runtime_error& error) {
+    return error.what();
+  }
+}
+
+TEST(Factory, FindsOpenExperiments) {
+  const Laboratory laboratory;
+  ExperimentFactory& factory = laboratory.Factory();
+  EXPECT_EQ(ErrorOf([&] { factory.GetExperiment(0); }), "Experiment not created");
+  const auto first = factory.NewExperiment();
+  const auto second = factory.NewExperiment();
+  const uint32_t closed = second->GetId();
+  EXPECT_NE(first->GetId(), closed);
+  EXPECT_EQ(factory.GetExperiment(0), second);
+  EXPECT_EQ(factory.GetExperiment(first->GetId()), first);
+
+  factory.CloseExperiment(second);
+  factory.CloseExperiment(second);
+  EXPECT_EQ(factory.GetActiveExperiment(), first);
+  EXPECT_EQ(ErrorOf([&] { factory.GetExperiment(closed); }),
+            "experiment id " + std::to_string(closed) + " is not valid.");
+  EXPECT_EQ(ExperimentFactory::FindExperiment(closed), nullptr);
+
+  LogLines log;
+  EXPECT_TRUE(factory.CheckExperimentId(first->GetId()));
+  EXPECT_FALSE(factory.CheckExperimentId(closed));
+  EXPECT_FALSE(factory.CheckExperimentId(99999));
+  EXPECT_THAT(log.Take(), ElementsAre(HasSubstr("was already closed!"),
+                                      HasSubstr("Experiment with id 99999 doesn't exist.")));
+}
+
+TEST(Factory, LeavesNothingOfAFailedImport) {
+  Laboratory laboratory;
+  const auto active = laboratory.Factory().NewExperiment();
+  EXPECT_EQ(ErrorOf([&] { laboratory.Import("hello"); }), "Document content invalid");
+  EXPECT_EQ(laboratory.Factory().GetExperiment(0), active);
+}
+
+TEST(Factory, MakesAnImportActiveWhenAllOfItIsThere) {
+  Laboratory laboratory;
+  const auto before = laboratory.Factory().NewExperiment();
+  const auto imported = laboratory.Import("t,y\n0.0,1.5\n0.1,1.6\n", R"(, "format": "csv")");
+  EXPECT_EQ(laboratory.Factory().GetExperiment(0), imported);
+}
+
+// Devices ask while experiments come and go, and their threads may be the last to hold one.
+TEST(Factory, AnswersOtherThreadsWhileExperimentsComeAndGo) {
+  pp::LoopThread loop("experiments");
+  ExperimentFactory::Init(loop.GetLoop());
+  loop.Start();
+  std::atomic<bool> stop{false};
+  std::thread device([&stop] {
+    while (!stop) {
+      const auto experiment = ExperimentFactory::FindExperiment(0);
+      if (!experiment) continue;
+      experiment->GetUdm().GetDerivativePoints();
+      experiment->GetController();
+      experiment->GetDataWorld().GetStoreCollections();
+    }
+  });
+  for (int round = 0; round < 100; ++round) {
+    loop.GetLoop().PostWork([] {
+      ExperimentFactory& factory = *ExperimentFactory::Instance();
+      const auto experiment = factory.NewExperiment();
+      experiment->GetDataWorld().CreateStoreCollection(nullptr, nullptr);
+      factory.CloseExperiment(experiment);
+    });
+    // One stays open until the end.
+    if (round == 50)
+      loop.GetLoop().PostWork([] { ExperimentFactory::Instance()->NewExperiment(); });
+  }
+  loop.WaitForPostedWork();
+  stop = true;
+  device.join();
+  loop.Stop();
+  ExperimentFactory::Release();
+}
+
+TEST(Experiment, ReportsEachChangeOfItsDocumentOrOnlyTheFirst) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  const auto change = [&] {
+    for (int i = 0; i < 3; ++i) experiment->SetExperimentName(std::to_string(i));
+    return laboratory.Heard("dw:document-age-updated").size();
+  };
+  EXPECT_EQ(change(), 0u);
+  experiment->StartAgeNotifications();
+  experiment->StartAgeNotifications();
+  EXPECT_EQ(change(), 3u);
+  experiment->ReportAgeOnce(true);
+  EXPECT_EQ(change(), 1u);
+  EXPECT_EQ(change(), 0u);
+  experiment->ReportAgeOnce(false);
+  EXPECT_EQ(change(), 3u);
+  laboratory.Factory().CloseExperiment(experiment);
+  EXPECT_EQ(change(), 0u);
+}
+
+TEST(Experiment, NamesItsConstants) {
+  const Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  const unsigned id = experiment->AddUserConstant(Json(R"({"name": "k", "value": 2})"));
+  EXPECT_NE(id, 0u);
+  EXPECT_EQ(experiment->AddUserConstant(Json(R"({"name": "k", "value": 3})")), 0u);
+  EXPECT_EQ(experiment->GetUserConstantName(id), "k");
+  EXPECT_FALSE(experiment->DeleteUserConstant(Json("{}")));
+  EXPECT_FALSE(experiment->DeleteUserConstant(Json(R"({"constantId": 9999})")));
+}
+
+TEST(Experiment, KeepsOneCacheForEachName) {
+  struct Named : Experiment::Cache {
+    std::string Id() const override { return "n"; }
+  };
+  const Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->SetCache(nullptr);
+  EXPECT_FALSE(experiment->GetCache("n"));
+  experiment->SetCache(std::make_shared<Named>());
+  const auto second = std::make_shared<Named>();
+  experiment->SetCache(second);
+  EXPECT_EQ(experiment->GetCache("n"), second);
+}
+
+}  // namespace
+}  // namespace qor
