@@ -7,6 +7,7 @@
 
 #include "document/qor_udm.h"
 #include "src/host/Var.h"
+#include "src/sensors/SpectrumDataMode.h"
 
 namespace qor {
 
@@ -19,14 +20,6 @@ enum class CollectionMode : int32_t {
   Manual = 5,
   PhotogateTiming = 6,
   LiveReadouts = 7,  // nothing is collected; it has no name for the client
-};
-
-enum class SpectrumDataMode : int32_t {
-  Raw = 0,
-  Absorbance = 1,
-  Transmittance = 2,
-  Intensity = 3,
-  Fluorescence = 4,
 };
 
 // "time-based" and the other names; any other text is time-based, with a warning.

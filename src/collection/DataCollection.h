@@ -3,6 +3,7 @@
 #include <atomic>
 #include <map>
 #include <memory>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -28,8 +29,7 @@ class DataCollection {
   using DropCountingParams = qor::DropCountingParams;
   using PhotogateTimingParams = qor::PhotogateTimingParams;
 
-  explicit DataCollection(Experiment& experiment);
-  ~DataCollection();
+  explicit DataCollection(Experiment& experiment) : mExperiment(experiment) {}
   DataCollection(const DataCollection&) = delete;
   DataCollection& operator=(const DataCollection&) = delete;
 
@@ -39,16 +39,13 @@ class DataCollection {
   void SetMode(CollectionMode mode, bool save);
   CollectionMode GetMode() const { return mMode; }
 
-  // A parameter set can be read and written only while its mode is the current one. Any thread
-  // may read.
-  bool SetModeParams(const TimeGraphParams& params, bool save);
-  bool SetModeParams(const EventsModeParams& params, bool save);
-  bool SetModeParams(const DropCountingParams& params, bool save);
-  bool SetModeParams(const PhotogateTimingParams& params, bool save);
-  bool GetModeParams(TimeGraphParams& params) const;
-  bool GetModeParams(EventsModeParams& params) const;
-  bool GetModeParams(DropCountingParams& params) const;
-  bool GetModeParams(PhotogateTimingParams& params) const;
+  // Each parameter record belongs to its modes: it can be read and written only while one of them
+  // is the current one. False, and nothing happens, otherwise, or when the settings can't be saved.
+  // Any thread may read.
+  template <class Params>
+  bool SetModeParams(const Params& params, bool save) EXCLUDES(mParamsMutex);
+  template <class Params>
+  bool GetModeParams(Params& params) const EXCLUDES(mParamsMutex);
 
   bool AddSensor(std::shared_ptr<Sensor> sensor);
   bool RemoveSensor(std::shared_ptr<Sensor> sensor);
@@ -59,8 +56,8 @@ class DataCollection {
   std::vector<std::shared_ptr<Device>> GetCollectionDevices() const;
   void EnableLiveVoltages(bool on);
 
-  // Back to time-based collection with the default parameters.
-  void Reset();
+  // Back to time-based collection with the default parameters. The sensors stay.
+  void Reset() EXCLUDES(mParamsMutex);
 
   bool Prepare();
   bool Start();
@@ -75,22 +72,30 @@ class DataCollection {
   bool DeleteRemoteData(int deviceId);
   bool DistributeRemoteData();
 
-  // The settings in the document: its own, or those of the latest data set.
+  // Writes the mode and its parameters into the document's settings, or into those of the latest
+  // data set. Modes without parameters of their own have nothing to write.
   bool SaveSettings(bool forDocument) const;
+  // Takes mode and parameters from the document; false when it has none.
   bool LoadSettings();
+  // The sensor that starts a run; 0 when there is none.
   unsigned GetTriggerSensor() const;
   void SetTriggerSensor(unsigned sensorId) const;
 
  private:
+  using AllParams =
+      std::tuple<TimeGraphParams, EventsModeParams, DropCountingParams, PhotogateTimingParams>;
+
+  bool DescribeSettings(_QorUdmMBLBrainInfo& settings) const;
+  void TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings);
+  void TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings);
+  void SetConstant(const char* name, double value, unsigned dataSetId = 0) const;
+
   Experiment& mExperiment;
   DelegateSlot<DataCollectionDelegate> mDelegate;
   std::atomic<CollectionMode> mMode{CollectionMode::TimeBased};
 
   mutable Mutex mParamsMutex;
-  TimeGraphParams mTimeGraphParams GUARDED_BY(mParamsMutex);
-  EventsModeParams mEventsModeParams GUARDED_BY(mParamsMutex);
-  DropCountingParams mDropCountingParams GUARDED_BY(mParamsMutex);
-  PhotogateTimingParams mPhotogateTimingParams GUARDED_BY(mParamsMutex);
+  AllParams mParams GUARDED_BY(mParamsMutex);
 
   mutable Mutex mSensorsMutex;
   std::vector<std::shared_ptr<Sensor>> mSensors GUARDED_BY(mSensorsMutex);

@@ -5,6 +5,7 @@
 #include <list>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 #include <string>
 #include <thread>
@@ -16,12 +17,16 @@
 #include "src/collection/DataCollectionDelegate.h"
 #include "src/collection/DeviceManagerDelegate.h"
 #include "src/collection/ReplayEngine.h"
+#include "src/collection/RowRanges.h"
 #include "src/dataworld/DataWorldDelegate.h"
 #include "src/dataworld/RowReporter.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/Var.h"
 #include "src/platform/Mutex.h"
+#include "src/sensors/SensorWorld.h"
 #include "src/sensors/SensorWorldDelegate.h"
+
+struct _QorUdmMovieInfo;
 
 namespace qor {
 
@@ -41,14 +46,14 @@ struct SpecSettings;
 //
 // Operations run on the experiment's loop unless they say otherwise; events arrive on the thread
 // where they happen. Each group of operations has a source file of its own.
-class DataCollectionController : public SensorWorldDelegate,
-                                 public DataCollectionDelegate,
-                                 public DataWorldDelegate,
-                                 public RowReporter,
-                                 public DeviceManagerDelegate,
-                                 public ReplayEngineDelegate {
+class DataCollectionController final : public SensorWorldDelegate,
+                                       public DataCollectionDelegate,
+                                       public DataWorldDelegate,
+                                       public RowReporter,
+                                       public DeviceManagerDelegate,
+                                       public ReplayEngineDelegate {
  public:
-  // Rows of a data set, or of one column; a negative first row means the whole column.
+  // A run of rows that were added to a data set.
   struct AddedRow {
     unsigned dataSetId;
     int rowIndex;
@@ -59,7 +64,7 @@ class DataCollectionController : public SensorWorldDelegate,
   static std::shared_ptr<DataCollectionController> Create(const pp::MessageLoop& loop,
                                                           Experiment& experiment);
   DataCollectionController(const pp::MessageLoop& loop, Experiment& experiment);
-  virtual ~DataCollectionController();
+  ~DataCollectionController();
 
   // A reference to this controller that keeps its experiment alive, and with it everything that an
   // event may touch. Hand these to observed objects and to work on the loop, never the pointer that
@@ -76,32 +81,45 @@ class DataCollectionController : public SensorWorldDelegate,
 
   // ---- the life of an experiment
 
-  // Holds sensor attachment back until FinishNewExperiment or AbandonNewExperiment.
+  // Around the set-up of a new document. From the first on no sensor is attached until one of the
+  // others. Both are always true; finishing throws std::runtime_error when it fails.
   bool PrepareNewExperiment(pp::VarDictionary params);
   bool FinishNewExperiment(unsigned documentId, QorUdmSessionType type, pp::VarDictionary params);
-  void AbandonNewExperiment();
+  void AbandonNewExperiment() { mAttachmentLock.reset(); }
 
+  // Around the loading of a document. In between, rows are only queued. Both are always true.
   bool PrepareForImportingExperiment(const pp::VarDictionary& params);
   bool FinishImportingExperiment();
+
+  // The client has taken over an imported experiment.
   void ExperimentRestored();
+
+  // Ends the threads and empties the data model. Uninit follows.
   void ExperimentClosing();
   void SetInExperiment(bool inExperiment) { mInExperiment = inExperiment; }
 
   // ---- what changed in the data, for the client. Any thread.
 
-  void UpdateDataSetRowAdded(unsigned dataSetId, int row) override;
-  void QueueRowAdded(unsigned dataSetId, int row);
+  // Rows are queued and sent together, about ten times a second.
+  void UpdateDataSetRowAdded(unsigned dataSetId, int row) override {
+    QueueRowAdded(dataSetId, row);
+  }
+  void QueueRowAdded(unsigned dataSetId, int row) EXCLUDES(mRowQueueMutex);
 
   // Row -1 with count 0 asks for the whole column.
-  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override;
+  void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override
+      EXCLUDES(mRowQueueMutex);
 
   // Sends what is queued now, on the calling thread.
-  void FlushRows();
-  void FlushDirtyRows() override;
+  void FlushRows() EXCLUDES(mFlushMutex, mRowQueueMutex);
+
+  // Ends update caching; the rows follow by themselves, except while an import loads.
+  void FlushDirtyRows() override { FlushUpdateCaches(); }
   void UnitChangedFinishedForColumn(int columnId) override;
 
-  void EnableUpdateCaching() override;
-  void FlushUpdateCaches() override;
+  // In between, OnColumnUpdated only notes the column; it is reported once, at the end.
+  void EnableUpdateCaching() override EXCLUDES(mCacheMutex);
+  void FlushUpdateCaches() override EXCLUDES(mCacheMutex);
 
   // ---- events of the data world
 
@@ -130,11 +148,20 @@ class DataCollectionController : public SensorWorldDelegate,
   // The data set that collection writes into; it may be null. Any thread.
   std::shared_ptr<StoreCollection> GetStoreCollection() const EXCLUDES(mStoreCollectionMutex);
 
+  // The data set to collect into, made when there is none, with the columns that it needs now.
+  // Columns that hold data stay.
   std::shared_ptr<StoreCollection> PrepareStoreCollection(const std::string& name);
+
+  // These take the client's description and return the new id, 0 on failure. A column goes into the
+  // data set that "dataSetId" or "foreignSetId" names, or into the current one.
   unsigned CreateNewDataSet(const pp::VarDictionary& params);
-  bool RemoveOrClearDataSet(unsigned dataSetId);
   unsigned CreateNewDataColumn(const pp::VarDictionary& params);
+
+  // The latest data set is emptied instead; 0 means that one.
+  bool RemoveOrClearDataSet(unsigned dataSetId);
   bool ForceSetLatestDataSet(unsigned dataSetId);
+
+  // A frozen column keeps its cells through the next collection. False for an unknown column.
   bool FreezeColumn(unsigned columnId, bool freeze);
 
   // Makes the calculated columns that a sensor brings, as soon as all that they need is there.
@@ -145,25 +172,32 @@ class DataCollectionController : public SensorWorldDelegate,
   void RefreshDigitalEventsState(const std::vector<std::shared_ptr<SensorStore>>& gates);
   std::shared_ptr<SensorStore> FindSensorStore(const std::string& key) const;
 
+  // Previews of columns as {"columns": [{"values", "color"}]}, the base column first. Empty when
+  // there is nothing to show.
   pp::VarDictionary CalculateSparkLine(unsigned baseColumnId, unsigned traceColumnId,
                                        unsigned maxPoints) const;
+  // All traces of a document's first graph, with its "style".
   pp::VarDictionary GetSparkLines(unsigned documentId) const;
 
   // ---- graphs and layout
 
+  // FFTs and histograms of another graph; see UdmGraphInfo::AddAux.
   unsigned AddAuxGraph(const UdmGraphInfo& graph);
   bool UpdateAuxGraph(unsigned graphId, const pp::Var& settings);
   bool DeleteAuxGraph(unsigned graphId);
+
+  // Which panes a document shows that says nothing about it, as the client's layout flags.
   pp::Var ComputeLegacyLayout();
 
   // ---- collection
 
   bool StartCollection();
   void StopCollection();
-  bool SetParams(const DataCollection::TimeGraphParams& params);
-  bool SetParams(const DataCollection::EventsModeParams& params);
-  bool SetParams(const DataCollection::DropCountingParams& params);
-  bool SetParams(const DataCollection::PhotogateTimingParams& params);
+
+  // Stores the parameters of the current mode and tells the client. False for those of another
+  // mode, and for photogate parameters that don't fit the data collected with others.
+  template <class Params>
+  bool SetParams(const Params& params);
   void SetCollectionMode(CollectionMode mode);
   bool ExtendCollectionDuration(double factor);
   void RecomputeCollectionParams(const std::vector<std::shared_ptr<Sensor>>& sensors);
@@ -219,6 +253,8 @@ class DataCollectionController : public SensorWorldDelegate,
   bool SetCVSProfile(int deviceId, const CVSProfile& profile);
   bool SetCVSElectrodeType(int deviceId, const std::string& type);
   bool GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles);
+  // Gives the time column the decimal places that an instrument's times need. Subtype 0 means the
+  // document's own.
   void AdjustTimeColumnForInstrumentation(QorUdmSessionSubtype subtype);
   void SpecTakeDarkReference2(int sensorId);
   int SpecCalibrate(int sensorId, int& out);
@@ -251,17 +287,48 @@ class DataCollectionController : public SensorWorldDelegate,
   void PurgeOrphanedSensorRecords();
 
  private:
+  // Holds the reports of the row thread back while it exists.
+  class RowReportPause {
+   public:
+    explicit RowReportPause(DataCollectionController& controller);
+    ~RowReportPause();
+    RowReportPause(const RowReportPause&) = delete;
+    RowReportPause& operator=(const RowReportPause&) = delete;
+
+   private:
+    DataCollectionController& mController;
+  };
+
+  struct ColumnChange {
+    std::shared_ptr<DataStore> store;
+    RowRanges rows;
+  };
+
   void SetupDelegates();
   void TeardownDelegates();
-  void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet);
+  void SetupSensors(unsigned documentId, QorUdmSessionType type);
+  void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) EXCLUDES(mStoreCollectionMutex);
+  // The same as GetStoreCollection, which is the latest data set until another one was chosen.
+  std::shared_ptr<StoreCollection> GetCurrentDataSet();
+  void PrepareForSettings();
+  bool FitsCollectedData(const PhotogateTimingParams& params) const;
 
-  // The thread that tells the client about rows, about ten times a second.
-  void UpdatedRowsThreadFunc();
-  void StopRowThread();
+  // The thread that tells the client about rows. It must never hold the experiment: its end waits
+  // for the thread.
+  void UpdatedRowsThreadFunc() EXCLUDES(mRowQueueMutex);
+  void StopRowThread() EXCLUDES(mRowQueueMutex);
+  bool HasQueuedRows() const REQUIRES(mRowQueueMutex);
+  void SendAddedRows() EXCLUDES(mRowQueueMutex);
+  void SendChangedCells() EXCLUDES(mRowQueueMutex);
+  pp::VarDictionary DescribeChange(const ColumnChange& change,
+                                   const StoreCollection& dataSet) const;
+
+  void SendDataSet(const char* method, unsigned dataSetId) const;
+  pp::VarDictionary DescribeVideo(const _QorUdmMovieInfo& movie, unsigned videoId) const;
 
   Experiment& mExperiment;
   const pp::MessageLoop mMessageLoop;
-  std::unique_ptr<DataCollection> mDataCollection;
+  DataCollection mDataCollection;
   ReplayEngine mReplayEngine;
 
   std::atomic<bool> mInExperiment{false};
@@ -269,7 +336,9 @@ class DataCollectionController : public SensorWorldDelegate,
   std::atomic<bool> mDeviceAutoConnect{true};
   std::atomic<bool> mSensorAutoConnectDisabled{true};
   std::atomic<bool> mImportingCsv{false};
-  std::atomic<bool> mLoadingExperiment{false};
+  std::atomic<bool> mLoadingExperiment{false};  // until the client has taken an import over
+  SensorWorld::AttachmentLock mAttachmentLock;
+  std::optional<RowReportPause> mImportPause;
 
   mutable Mutex mStoreCollectionMutex;
   std::shared_ptr<StoreCollection> mStoreCollection GUARDED_BY(mStoreCollectionMutex);
@@ -277,18 +346,19 @@ class DataCollectionController : public SensorWorldDelegate,
   Mutex mRowQueueMutex;
   Condition mRowQueueCondition;
   bool mStopRowThread GUARDED_BY(mRowQueueMutex) = false;
-  bool mPauseRowReports GUARDED_BY(mRowQueueMutex) = false;
+  int mRowReportPauses GUARDED_BY(mRowQueueMutex) = 0;
   std::vector<AddedRow> mAddedRows GUARDED_BY(mRowQueueMutex);
-  std::map<std::shared_ptr<DataStore>, std::vector<AddedRow>> mUpdatedColumns
-      GUARDED_BY(mRowQueueMutex);
+  std::map<unsigned, ColumnChange> mUpdatedColumns GUARDED_BY(mRowQueueMutex);  // by column id
   Mutex mFlushMutex;  // one flush at a time, so that the newest values arrive last
   std::thread mRowThread;
 
   Mutex mCacheMutex;
-  std::unique_ptr<std::set<unsigned>> mCachedColumnIds GUARDED_BY(mCacheMutex);
+  // Columns whose report waits; none while caching is off.
+  std::optional<std::set<unsigned>> mCachedColumnIds GUARDED_BY(mCacheMutex);
 };
 
-// Runs the work on the loop: at once when the caller is on it, posted otherwise.
+// Runs the work on the loop: at once when the caller is on it, posted otherwise. Posted work must
+// own what it uses; an exception that leaves it is logged.
 void PostWork(const pp::MessageLoop& loop, std::function<void()> work);
 
 }  // namespace qor

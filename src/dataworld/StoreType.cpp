@@ -27,11 +27,13 @@ std::ostream& operator<<(std::ostream& stream, ScaleModeType mode) {
   return WriteName(stream, kScaleModes, mode);
 }
 
-template <>
-std::string toString<StoreType>(const StoreType& type) {
+template <class T>
+std::string toString(const T& value) {
   std::ostringstream stream;
-  stream << type;
+  stream << value;
   return stream.str();
 }
+template std::string toString(const StoreType&);
+template std::string toString(const ScaleModeType&);
 
 }  // namespace qor

@@ -4,6 +4,8 @@
 #include <iosfwd>
 #include <string>
 
+#include "src/host/DisplayFormat.h"
+
 namespace qor {
 
 // What a column holds, and with it the class of its store.
@@ -18,18 +20,14 @@ enum class StoreType : uint32_t {
   kOffsetTime = 7,
 };
 
-enum class ScaleModeType : uint32_t { kScaleToFit = 0, kAutoscaleFromZero = 1 };
-
 // "time", "sensor", "calc", "manual", "event", "wavelength", "pixel", "offsettime".
 std::ostream& operator<<(std::ostream& stream, StoreType type);
 
 // "scale_to_fit", "autoscale_from_zero".
 std::ostream& operator<<(std::ostream& stream, ScaleModeType mode);
 
-// The text that the type's stream operator writes; empty for an unknown value.
+// The text that the stream operator of either type writes; empty for an unknown value.
 template <class T>
 std::string toString(const T& value);
-template <>
-std::string toString<StoreType>(const StoreType& type);
 
 }  // namespace qor

@@ -21,6 +21,9 @@ struct Precision {
   bool operator==(const Precision&) const = default;
 };
 
+// How far an axis reaches when it follows the data.
+enum class ScaleModeType : uint32_t { kScaleToFit = 0, kAutoscaleFromZero = 1 };
+
 // The part of an axis that is shown when nobody has chosen another.
 struct Range {
   static Range From(const pp::Var& value);

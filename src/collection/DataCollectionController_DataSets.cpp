@@ -1,0 +1,271 @@
+// Data sets, columns and graphs that the client asks for.
+
+#include <algorithm>
+#include <list>
+#include <utility>
+
+#include "document/qor_udm.h"
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/EventStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/dataworld/WavelengthStore.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/experiment/UdmGraphInfo.h"
+#include "src/experiment/UdmRecord.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+
+namespace qor {
+
+std::shared_ptr<StoreCollection> DataCollectionController::GetStoreCollection() const {
+  MutexLock lock(mStoreCollectionMutex);
+  return mStoreCollection;
+}
+
+void DataCollectionController::SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) {
+  MutexLock lock(mStoreCollectionMutex);
+  mStoreCollection.swap(dataSet);  // the old one goes after the lock
+}
+
+std::shared_ptr<StoreCollection> DataCollectionController::GetCurrentDataSet() {
+  auto dataSet = GetStoreCollection();
+  if (dataSet) return dataSet;
+  dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (dataSet) SetStoreCollection(dataSet);
+  return dataSet;
+}
+
+std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
+    const std::string& name) {
+  DataWorld& world = mExperiment.GetDataWorld();
+  auto dataSet = world.GetLatestStoreCollection();
+  if (!dataSet) {
+    pp::VarDictionary description;
+    description.Set("name", name);
+    dataSet = world.CreateStoreCollection(&description, nullptr);
+    SetStoreCollection(dataSet);
+  }
+  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const bool isOwnSession =
+      session != kQorUdmSessionDataSharing && session != kQorUdmSessionManualEntry;
+  if (isOwnSession && (mExperiment.IsImported() || mLoadingExperiment)) {
+    Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
+    return dataSet;
+  }
+  if (!dataSet || dataSet->HasFrozenColumns() || HasCollectedData()) return dataSet;
+
+  // There is no sensor: the user types the values, and what only a sensor fills goes.
+  const std::shared_ptr<DataStore> sensorColumns[] = {
+      dataSet->GetWavelengthStore(), dataSet->GetFirstEventStore(), dataSet->GetTimeStore()};
+  const auto hasData = [](const auto& store) { return store && store->GetCount() > 0; };
+  if (std::ranges::any_of(sensorColumns, hasData)) return dataSet;
+  for (const auto& store : sensorColumns) dataSet->RemoveDataStore(store);
+  // In Tennor the video analysis makes the columns.
+  if (!IsYV()) dataSet->CreateManualXY();
+  return dataSet;
+}
+
+unsigned DataCollectionController::CreateNewDataSet(const pp::VarDictionary& params) {
+  DataWorld& world = mExperiment.GetDataWorld();
+  const auto created = world.CreateStoreCollection(&params, GetCurrentDataSet().get());
+  SetStoreCollection(world.GetLatestStoreCollection());
+  return created ? created->GetId() : 0;
+}
+
+bool DataCollectionController::RemoveOrClearDataSet(unsigned dataSetId) {
+  return mExperiment.GetDataWorld().RemoveOrClearStoreCollection(dataSetId);
+}
+
+unsigned DataCollectionController::CreateNewDataColumn(const pp::VarDictionary& params) {
+  Log("%s", __func__);
+  const DataWorld& world = mExperiment.GetDataWorld();
+  const auto dataSetId = static_cast<unsigned>(params.Get("dataSetId").AsInt());
+  const auto foreignSetId = static_cast<unsigned>(params.Get("foreignSetId").AsInt());
+
+  // Clients know a data set by the id that they gave it, or by ours.
+  std::shared_ptr<StoreCollection> dataSet;
+  if (dataSetId) {
+    dataSet = world.GetStoreCollectionForForeignId(dataSetId);
+    if (!dataSet) dataSet = world.GetStoreCollectionForDataset(dataSetId);
+  } else {
+    dataSet =
+        foreignSetId ? world.GetStoreCollectionForForeignId(foreignSetId) : GetCurrentDataSet();
+  }
+  if (!dataSet) {
+    Log("Could not locate collection; dataSetId %u, foreignSetId %u", dataSetId, foreignSetId);
+    return 0;
+  }
+  if (const auto store = dataSet->CreateStore(params)) return store->GetColumnId();
+  Log(LogLevel::kError,
+      "Could not create new store/column. StoreCollection::CreateStore() returned null.");
+  return 0;
+}
+
+bool DataCollectionController::ForceSetLatestDataSet(unsigned dataSetId) {
+  DataWorld& world = mExperiment.GetDataWorld();
+  if (!world.ForceSetLatestDataSet(dataSetId)) return false;
+  SetStoreCollection(world.GetLatestStoreCollection());
+  return true;
+}
+
+bool DataCollectionController::FreezeColumn(unsigned columnId, bool freeze) {
+  const auto store = mExperiment.GetDataWorld().FindStoreForColumn(columnId);
+  if (!store) return false;
+  store->SetFrozen(freeze);
+  OnColumnUpdated(columnId);
+  return true;
+}
+
+void DataCollectionController::AdjustTimeColumnForInstrumentation(QorUdmSessionSubtype subtype) {
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto times = dataSet ? dataSet->GetTimeStore() : nullptr;
+  const auto group = times ? times->GetGroup() : nullptr;
+  if (!group) return;
+  if (subtype == kQorUdmSessionSubtypeNone)
+    subtype = Udm::GetSharedSessionSubtype(mExperiment.GetId());
+  Precision precision;
+  switch (subtype) {
+    case kQorUdmSessionSubtypeOpticalRotation:
+    case kQorUdmSessionSubtypeKinetics:
+      precision.precision = 2;
+      break;
+    case kQorUdmSessionSubtypeGC:
+      precision.precision = 3;
+      break;
+    default:
+      return;
+  }
+  group->SetPrecision(precision, false, false);
+}
+
+// ---- previews
+
+namespace {
+
+// One entry for each column that can be read, as far as there are values.
+pp::VarArray DescribeLines(uint32_t document, const std::list<unsigned>& columnIds,
+                           const std::list<std::list<double>>& lines) {
+  pp::VarArray result;
+  auto columnId = columnIds.begin();
+  for (const auto& line : lines) {
+    if (columnId == columnIds.end()) break;
+    UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
+    if (!qor_udm_datacolumn_get_info(document, *columnId++, column.Clear())) continue;
+    pp::VarDictionary entry;
+    entry.Set("values", pp::VarArray(std::vector<pp::Var>(line.begin(), line.end())));
+    if (column->mask & kQorUdmColumnColor) {
+      const UdmOwnedText color(qor_udm_color_to_css_string(&column->color));
+      entry.Set("color", UdmText(color.get()));
+    }
+    result.Append(entry);
+  }
+  return result;
+}
+
+}  // namespace
+
+pp::VarDictionary DataCollectionController::CalculateSparkLine(unsigned baseColumnId,
+                                                               unsigned traceColumnId,
+                                                               unsigned maxPoints) const {
+  pp::VarDictionary result;
+  if (baseColumnId == 0 || traceColumnId == 0) return result;
+  const std::list<unsigned> columnIds = {baseColumnId, traceColumnId};
+  const auto lines = mExperiment.GetUdm().SparkLinesForTraces(columnIds, maxPoints);
+  result.Set("columns", DescribeLines(mExperiment.GetId(), columnIds, lines));
+  return result;
+}
+
+pp::VarDictionary DataCollectionController::GetSparkLines(unsigned documentId) const {
+  constexpr unsigned kMaxPoints = 100;
+  pp::VarDictionary result;
+  std::list<unsigned> columnIds;
+  const uint32_t graphId = qor_udm_page_graph_get_nth(documentId, 0);
+  UdmRecord<_QorUdmGraphInfo, qor_udm_graph_info_destroy> graph;
+  if (graphId && qor_udm_page_graph_get_info(documentId, graphId, graph.Clear())) {
+    columnIds.push_back(graph->base_column_id);
+    uint32_t count = 0;
+    const _QorUdmPlotInfo* plots = nullptr;
+    if (!qor_udm_page_graph_get_plots(documentId, graphId, &count, &plots))
+      Log("Failed to retrive graph plots");
+    for (uint32_t n = 0; plots && n < count; ++n) columnIds.push_back(plots[n].trace_column_id);
+  }
+  if (columnIds.size() < 2) {
+    Log("Not enough graph data to calculate sparklines");
+    return result;
+  }
+  const auto lines = mExperiment.GetUdm().SparkLinesForTraces(columnIds, kMaxPoints);
+  result.Set("columns", DescribeLines(documentId, columnIds, lines));
+  pp::VarDictionary style;
+  style.Set("lines", graph->connect_lines);
+  style.Set("points", graph->show_point_protectors);
+  result.Set("style", style);
+  return result;
+}
+
+// ---- graphs and layout
+
+unsigned DataCollectionController::AddAuxGraph(const UdmGraphInfo& graph) {
+  return graph.AddAux();
+}
+
+bool DataCollectionController::UpdateAuxGraph(unsigned graphId, const pp::Var& settings) {
+  return UdmGraphInfo(mExperiment.GetId(), graphId).ChangeAux(settings);
+}
+
+bool DataCollectionController::DeleteAuxGraph(unsigned graphId) {
+  return UdmGraphInfo(mExperiment.GetId(), graphId).RemoveAux();
+}
+
+pp::Var DataCollectionController::ComputeLegacyLayout() {
+  const uint32_t document = mExperiment.GetId();
+  bool graphs[] = {true, false, false};
+  UdmGraphInfo graph(document);
+  const unsigned graphCount = graph.Count();
+  for (unsigned n = 0; n < graphCount; ++n) {
+    if (!graph.FetchNth(n)) {
+      Log(LogLevel::kWarning, "Could not fetch graph info for graph %d", static_cast<int>(n));
+    } else if (const uint32_t index = graph.info->graph_index; index >= 1 && index <= 3) {
+      graphs[index - 1] = graph.info->visible;
+    }
+  }
+
+  bool table = false;
+  for (uint32_t n = qor_udm_page_table_count(document); n-- > 0 && !table;) {
+    _QorUdmTableInfo info;  // owns nothing
+    table = qor_udm_page_table_get_info(document, qor_udm_page_table_get_nth(document, n), &info) &&
+            info.visible;
+  }
+  bool meter = false;
+  for (uint32_t n = qor_udm_page_meter_count(document); n-- > 0 && !meter;) {
+    UdmRecord<_QorUdmMeterInfo, qor_udm_meter_info_destroy> info;
+    meter = qor_udm_page_meter_get_info(document, qor_udm_page_meter_get_nth(document, n),
+                                        info.Clear()) &&
+            info->meter_visibility_override == kQorUdmMeterUserVisibilityShown;
+  }
+  bool video = false;
+  for (uint32_t n = qor_udm_page_movie_count(document); n-- > 0 && !video;) {
+    UdmRecord<_QorUdmMovieInfo, qor_udm_movie_info_destroy> info;
+    video = qor_udm_page_movie_get_info(document, qor_udm_page_movie_get_nth(document, n),
+                                        info.Clear()) &&
+            info->visible;
+  }
+  UdmRecord<_QorUdmNotesPageInfo, qor_udm_notes_page_info_destroy> notes;
+  const bool hasNotes = qor_udm_page_notes_get(document, notes.Clear());
+
+  pp::VarDictionary flags;
+  flags.Set("graph_1", graphs[0]);
+  flags.Set("graph_2", graphs[1]);
+  flags.Set("graph_3", graphs[2]);
+  flags.Set("table", table);
+  flags.Set("meter", meter);
+  flags.Set("notes", hasNotes && notes->visible);
+  flags.Set("video", video);
+  flags.Set("configurator", false);
+  return flags;
+}
+
+}  // namespace qor

@@ -1,0 +1,134 @@
+// The settings of the collection, as the client changes and hears them.
+
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/RPCMessageChannel.h"
+
+namespace qor {
+namespace {
+
+double SecondsInUnit(double seconds, QorUdmTimeUnit unit) {
+  switch (unit) {
+    case kQorUdmTimeUnitMilliseconds:
+      return seconds * 1000;
+    case kQorUdmTimeUnitMinutes:
+      return seconds / 60;
+    case kQorUdmTimeUnitHours:
+      return seconds / 3600;
+    default:
+      return seconds;
+  }
+}
+
+}  // namespace
+
+bool DataCollectionController::HasCollectedData() const {
+  return mHasCollected && mExperiment.GetDataWorld().HasData();
+}
+
+void DataCollectionController::SetCollectionMode(CollectionMode mode) {
+  mDataCollection.SetMode(mode, true);
+}
+
+// Data that were collected with one sub-mode make no sense in another; only the sizes of moving
+// objects may still change.
+bool DataCollectionController::FitsCollectedData(const PhotogateTimingParams& params) const {
+  PhotogateTimingParams present;
+  return !HasCollectedData() || !mDataCollection.GetModeParams(present) ||
+         (present.subMode == PhotogateTimingParams::Motion &&
+          params.subMode == PhotogateTimingParams::Motion);
+}
+
+template <class Params>
+bool DataCollectionController::SetParams(const Params& params) {
+  if constexpr (std::is_same_v<Params, PhotogateTimingParams>)
+    if (!FitsCollectedData(params)) return false;
+  if (!mDataCollection.SetModeParams(params, true)) return false;
+  Log(LogLevel::kNote, "SettingsChange from %s, %d", __func__, __LINE__);
+  SettingsChanged();
+  return true;
+}
+
+template bool DataCollectionController::SetParams(const TimeGraphParams&);
+template bool DataCollectionController::SetParams(const EventsModeParams&);
+template bool DataCollectionController::SetParams(const DropCountingParams&);
+template bool DataCollectionController::SetParams(const PhotogateTimingParams&);
+
+void DataCollectionController::SettingsChanged() {
+  if (IsYV() || (IsXJ() && !mInExperiment)) return;
+  if (mInExperiment) {
+    Log("in experiment collection settings changed");
+    PostWork(mMessageLoop, [experiment = mExperiment.weak_from_this()] {
+      const auto owner = experiment.lock();
+      if (const auto controller = owner ? owner->GetController() : nullptr)
+        controller->PrepareForSettings();
+    });
+  }
+  pp::VarDictionary params = GetDCParamsDict();
+  params.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
+  SendNotification("settings-changed", params);
+}
+
+// Brings the data set in line with the settings.
+void DataCollectionController::PrepareForSettings() {
+  PrepareStoreCollection("");
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (!dataSet) return;
+  const CollectionMode mode = mDataCollection.GetMode();
+  if (mode != CollectionMode::PhotogateTiming && !HasCollectedData())
+    dataSet->RemoveQPGCalcColumns();
+
+  const auto times = dataSet->GetTimeStore();
+  if (mode == CollectionMode::PhotogateTiming) {
+    Precision precision;
+    precision.precision = 5;
+    if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
+    dataSet->UpdatePhotogateCoeffs();
+  } else if (mode == CollectionMode::TimeBased) {
+    TimeGraphParams params;
+    if (times && mDataCollection.GetModeParams(params))
+      times->SetPrecisionFromDelta(
+          SecondsInUnit(mExperiment.GetUdm().GetSmallerDelta(params.delta), params.units));
+    AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeNone);
+  }
+}
+
+pp::VarDictionary DataCollectionController::GetDCParamsDict() const {
+  pp::VarDictionary result;
+  if (IsXJ())
+    result.Set("specMode",
+               SpectrumDataModeToString(SensorWorld::Instance()->GetSpectrumDataMode()));
+  const std::string_view mode = CollectionModeToString(mDataCollection.GetMode());
+  if (!mode.empty()) result.Set("mode", mode);
+
+  TimeGraphParams timeBased;
+  EventsModeParams events;
+  DropCountingParams dropCounting;
+  PhotogateTimingParams photogate;
+  if (mDataCollection.GetModeParams(timeBased)) {
+    pp::VarDictionary params = timeBased.GetDictionary();
+    bool dataMarksEnabled;
+    if (mExperiment.GetUdm().GetDataMarksEnabled(dataMarksEnabled)) {
+      params.Set("dataMarksEnabled", dataMarksEnabled);
+    } else {
+      Log(LogLevel::kWarning, "Could not get datamarks enabled status.");
+    }
+    result.Set("params", params);
+  } else if (mDataCollection.GetModeParams(events)) {
+    result.Set("params", events.GetDictionary());
+  } else if (mDataCollection.GetModeParams(dropCounting)) {
+    result.Set("params", dropCounting.GetDictionary());
+  } else if (mDataCollection.GetModeParams(photogate)) {
+    result.Set("params", photogate.GetDictionary());
+  }
+  return result;
+}
+
+}  // namespace qor
