@@ -79,10 +79,10 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
     MutexLock lock(mRowsMutex);
     added = timeStore->StoreTime(data->time, row, true);
     if (added == TimeStore::Added::kInserted) {
-      rowCount = ++mRowCount;
       // Typed values stay where they were typed.
       for (const auto& store : index->GetStores())
         if (store != timeStore && !IsManual(*store)) InsertRow(*store, row);
+      rowCount = ++mRowCount;  // last, or results could be written to the new row before its room
     }
     if (added != TimeStore::Added::kFailed)
       stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
@@ -274,9 +274,9 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
     added = timeStore->StoreTime(values.front(), row, true);
     if (added == TimeStore::Added::kFailed) return false;
     if (added == TimeStore::Added::kInserted) {
-      rowCount = ++mRowCount;
       for (const auto& store : stores)
         if (store != timeStore) InsertRow(*store, row);
+      rowCount = ++mRowCount;
     }
     stored =
         qor_udm_vertex_set_double(GetDocumentId(), mDataSetId, objectId, static_cast<uint32_t>(row),

@@ -61,6 +61,7 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
   reports.join();
 
   model.Settle();
+  EXPECT_EQ(lasting->GetCount(), static_cast<uint32_t>(kRows));
   const std::vector<double> values = model.Values(lasting);
   ASSERT_EQ(values.size(), static_cast<size_t>(kRows));
   for (int i = 0; i < kRows; ++i) EXPECT_DOUBLE_EQ(values[i], i - (kRows - 1) / 2.0);
