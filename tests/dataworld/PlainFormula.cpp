@@ -7,6 +7,8 @@
 #include <optional>
 #include <stdexcept>
 
+#include "tests/dataworld/PlainBloodPressure.h"
+
 namespace qor {
 namespace {
 
@@ -575,6 +577,9 @@ Rows CallFunction(const std::string& name, const Arguments& a, size_t count, boo
   if (name == "rms") return RunningRms(a[0].rows);
   if (name == "sum") return Accumulate(a[0].rows);
   if (name == "step") return Step(a);
+  for (const char* pressure : {"systolic", "diastolic", "meanArterialPressure", "pulse",
+                               "oscillations", "oscillatoryPeaks"})
+    if (name == pressure) return PlainBloodPressure(name, a[0].rows, a[1].rows);
 
   const auto filled = a.empty() ? std::vector<Row>() : FilledRows(a[0].rows);
   if (name == "rowNumber") {

@@ -154,19 +154,29 @@ class RandomModel {
   void Change() {
     const int rows = static_cast<int>(mModel.dataSet->GetRowCount());
     const int row = rows ? Below(rows) : 0;
-    switch (Below(8)) {
+    switch (Below(16)) {
       case 0:
-        return mModel.dataSet->StrikeRows(true, row, 1 + Below(3));
-      case 1:
-        return mModel.dataSet->StrikeRows(false, row, 1 + Below(5));
-      case 2:
-        return Measure(0.5 * Below(2 * rows + 2) - 0.25);  // between others, as a rule
-      case 3:
-        if (Below(4) == 0)
-          mModel.world.ForceDataSetRowCount(0, std::max(2, rows - Below(6)), false);
+        mSettings.derivativePoints = 3 + 2 * static_cast<unsigned>(Below(5));
+        mModel.world.SetDerivativePoints(mSettings.derivativePoints);
         return;
+      case 1:
+        mSettings.smoothingPoints = 3 + 2 * static_cast<unsigned>(Below(5));
+        mModel.world.SetSmoothingPoints(mSettings.smoothingPoints);
+        return;
+      case 2:
+        return mModel.dataSet->StrikeRows(true, row, 1 + Below(3));
+      case 3:
+        return mModel.dataSet->StrikeRows(false, row, 1 + Below(5));
       case 4:
       case 5:
+        return Measure(0.5 * Below(2 * rows + 2) - 0.25);  // between others, as a rule
+      case 6:
+        if (Below(2) == 0)
+          mModel.world.ForceDataSetRowCount(0, std::max(2, rows - Below(6)), false);
+        return;
+      case 7:
+      case 8:
+      case 9:
         return Append();
       default: {
         const size_t column = 1 + static_cast<size_t>(Below(static_cast<int>(mBaseColumns) - 1));
@@ -183,7 +193,7 @@ class RandomModel {
     for (size_t i = 0; i < mBaseColumns; ++i) columns.push_back(Read(mStores[i], true));
     for (size_t i = 0; i < mFormulas.size(); ++i) {
       const auto store = std::dynamic_pointer_cast<CalcStore>(mStores[mBaseColumns + i]);
-      Rows expected = mFormulas[i]->Evaluate(columns, {});
+      Rows expected = mFormulas[i]->Evaluate(columns, mSettings);
       if (store->GetEquation()->ZeroCellOnly())
         std::fill(expected.begin() + 1, expected.end(), kEmpty);
       const Rows actual = Read(store, false);
@@ -221,13 +231,17 @@ class RandomModel {
       }
       return AnyColumn();
     }
-    switch (Below(4)) {
-      case 0: {
+    switch (Below(9)) {
+      case 0:
+        return PlainFormula::Unary(Below(2) ? "-" : "!", Exact(1));
+      case 1:
+      case 2: {
         static const char* const kOperators[] = {"+", "-", "*"};
         return PlainFormula::Binary(kOperators[Below(3)], Expression(depth - 1),
                                     Expression(depth - 1));
       }
-      case 1: {
+      case 3:
+      case 4: {
         static const char* const kOperators[] = {"/", "^", "&&", "||", "xor"};
         return PlainFormula::Binary(kOperators[Below(5)], Exact(1), Exact(1));
       }
@@ -334,6 +348,7 @@ class RandomModel {
   std::vector<std::shared_ptr<Sensor>> mSensors;
   std::vector<std::shared_ptr<DataStore>> mStores;  // columns, then one for each formula
   std::vector<Node> mFormulas;
+  PlainFormula::Settings mSettings;
   size_t mBaseColumns = 0;
 };
 
