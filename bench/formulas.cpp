@@ -10,9 +10,11 @@
 #include <cstdio>
 #include <functional>
 #include <limits>
+#include <map>
 #include <string>
 #include <vector>
 
+#include "src/calc/Expression_App.h"
 #include "src/calc/FormulaHost.h"
 #include "src/functions/Database.h"
 #include "src/host/Logger.h"
@@ -49,6 +51,7 @@ double TimeOf(const std::function<void()>& work, int times = 7) {
 }
 
 std::vector<double> Compute(const ExpressionPackage& package, size_t rows) {
+  ExpressionHelpers::ClearFunctionCaches(0);
   CalcCellChanges changes(nullptr, nullptr);
   changes.AddBlock(0, rows - 1);
   const auto values = package.Compute(changes, nullptr);
@@ -76,21 +79,26 @@ void Compare(const Sheet& sheet, const std::string& formula,
               floor, time / floor, difference);
 }
 
-// A signal with a beat and a few empty cells, its times, and a gate that opens and closes.
+// A signal with a beat and a few empty cells, its times, a gate that opens and closes, and the
+// pressure in a cuff that is let down all the while.
 Sheet MakeSignal(size_t rows) {
   std::vector<double> y(rows);
   std::vector<double> x(rows);
   std::vector<double> gate(rows);
+  std::vector<double> pressure(rows);
   for (size_t i = 0; i < rows; ++i) {
     x[i] = static_cast<double>(i) * 0.01;
     y[i] = i % 1000 == 999 ? kNan : std::sin(x[i] * 6) + 2;
     gate[i] = static_cast<double>(i % 2);
+    pressure[i] = 180 - 120 * x[i] / (static_cast<double>(rows) * 0.01) + std::sin(x[i] * 6);
   }
-  return MakeSheet({{'X', x}, {'Y', y}, {'G', gate}});
+  return MakeSheet({{'X', x}, {'Y', y}, {'G', gate}, {'P', pressure}});
 }
 
 // A call of the function with columns and numbers that give it something to do.
 std::string CallOf(const Functions::FunctionBase& function) {
+  static const std::map<std::string, char> columns = {
+      {"G1", 'G'}, {"G2", 'G'}, {"Pressure", 'P'}, {"Time", 'X'}};
   const std::string& name = function.Identifier();
   std::string text = name + "(";
   for (const auto& argument : function.GetInfo().arguments) {
@@ -100,7 +108,8 @@ std::string CallOf(const Functions::FunctionBase& function) {
     if (argument.type == Functions::ArgType::kScalar) {
       text += argument.name == "lowCutoff" ? "5" : argument.name == "highCutoff" ? "10" : "1";
     } else {
-      text += argument.name[0] == 'G' ? "G" : isTime || argument.name == "Time" ? "X" : "Y";
+      const auto found = columns.find(argument.name);
+      text += found != columns.end() ? found->second : isTime ? 'X' : 'Y';
     }
   }
   return text + ")";
