@@ -113,7 +113,8 @@ class DataCollectionController final : public SensorWorldDelegate,
   // Sends what is queued now, on the calling thread.
   void FlushRows() EXCLUDES(mFlushMutex, mRowQueueMutex);
 
-  // Ends update caching; the rows follow by themselves, except while an import loads.
+  // Ends update caching. Rows follow by themselves; only until an import has been taken over they
+  // are sent at once.
   void FlushDirtyRows() override { FlushUpdateCaches(); }
   void UnitChangedFinishedForColumn(int columnId) override;
 
@@ -318,6 +319,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   void UpdatedRowsThreadFunc() EXCLUDES(mRowQueueMutex);
   void StopRowThread() EXCLUDES(mRowQueueMutex);
   bool HasQueuedRows() const REQUIRES(mRowQueueMutex);
+  bool AreRowReportsPaused() const EXCLUDES(mRowQueueMutex);
   void SendAddedRows() EXCLUDES(mRowQueueMutex);
   void SendChangedCells() EXCLUDES(mRowQueueMutex);
   pp::VarDictionary DescribeChange(const ColumnChange& change,
@@ -343,7 +345,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   mutable Mutex mStoreCollectionMutex;
   std::shared_ptr<StoreCollection> mStoreCollection GUARDED_BY(mStoreCollectionMutex);
 
-  Mutex mRowQueueMutex;
+  mutable Mutex mRowQueueMutex;
   Condition mRowQueueCondition;
   bool mStopRowThread GUARDED_BY(mRowQueueMutex) = false;
   int mRowReportPauses GUARDED_BY(mRowQueueMutex) = 0;

@@ -72,6 +72,11 @@ bool DataCollectionController::HasQueuedRows() const {
   return !mAddedRows.empty() || !mUpdatedColumns.empty();
 }
 
+bool DataCollectionController::AreRowReportsPaused() const {
+  MutexLock lock(mRowQueueMutex);
+  return mRowReportPauses > 0;
+}
+
 void DataCollectionController::QueueRowAdded(unsigned dataSetId, int row) {
   MutexLock lock(mRowQueueMutex);
   if (!HasQueuedRows()) mRowQueueCondition.NotifyAll();
@@ -230,7 +235,7 @@ void DataCollectionController::FlushUpdateCaches() {
   }
   if (columnIds)
     for (const unsigned columnId : *columnIds) OnColumnUpdated(columnId);
-  if (mLoadingExperiment) FlushRows();
+  if (mLoadingExperiment && !AreRowReportsPaused()) FlushRows();
 }
 
 }  // namespace qor
