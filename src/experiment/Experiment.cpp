@@ -74,11 +74,7 @@ Experiment::~Experiment() {
 }
 
 void Experiment::InitController() {
-  const auto controller = GetController();
-  if (!controller) return;
-  mDataWorld->SetDelegate(controller);
-  mDataWorld->SetRowReporter(controller);
-  mListens = controller->Init();
+  mListens = mController->Init();
 }
 
 QorUdmDocumentId Experiment::GetId() const {
@@ -87,7 +83,7 @@ QorUdmDocumentId Experiment::GetId() const {
 
 std::shared_ptr<DataCollectionController> Experiment::GetController() const {
   const auto self = weak_from_this().lock();
-  if (!self || !mController || mClosing) return nullptr;
+  if (!self || mClosing) return nullptr;
   return {self, mController.get()};
 }
 
@@ -203,8 +199,6 @@ void Experiment::Close() {
   Attempt("the controller", [this] { mController->ExperimentClosing(); });
   Attempt("the devices", [this] { SensorWorld::Instance()->UntagDevices(GetId()); });
   Attempt("the collection", [this] { mController->Uninit(); });
-  mDataWorld->SetDelegate({});
-  mDataWorld->SetRowReporter({});
 }
 
 // ---- user constants

@@ -150,10 +150,10 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     experiment->SetImported(true);
     experiment->InitController();
     const auto controller = experiment->GetController();
-    if (controller) controller->PrepareForImportingExperiment(params);
+    controller->PrepareForImportingExperiment(params);
     Log("NewImportedExperiment: loading document");
     if (!experiment->GetUdm().LoadDocument()) throw std::runtime_error("Document load failed");
-    if (controller) controller->FinishImportingExperiment();
+    controller->FinishImportingExperiment();
     experiment->StartAgeNotifications();
   } catch (...) {
     experiment->Close();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -65,6 +66,13 @@ class Laboratory {
     return std::exchange(mHeard[method], {});
   }
 
+  // Looks at each notification when it is sent.
+  void OnNotification(std::function<void(const pp::VarDictionary& params)> observer)
+      EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    mObserver = std::move(observer);
+  }
+
   std::shared_ptr<Experiment> Import(const std::string& content, const std::string& more = "") {
     pp::VarDictionary params = Json("{\"subset\": null" + more + "}");
     params.Set("path", "imported.xmbl");
@@ -75,13 +83,20 @@ class Laboratory {
  private:
   void Hear(const pp::Var& message) EXCLUDES(mMutex) {
     const pp::VarDictionary notification(message);
-    MutexLock lock(mMutex);
-    mHeard[notification.Get("method").AsString()].emplace_back(notification.Get("params"));
+    const pp::VarDictionary params(notification.Get("params"));
+    std::function<void(const pp::VarDictionary&)> observer;
+    {
+      MutexLock lock(mMutex);
+      mHeard[notification.Get("method").AsString()].push_back(params);
+      observer = mObserver;
+    }
+    if (observer) observer(params);
   }
 
   const pp::MessageLoop mLoop;
   Mutex mMutex;
   std::map<std::string, std::vector<pp::VarDictionary>> mHeard GUARDED_BY(mMutex);
+  std::function<void(const pp::VarDictionary&)> mObserver GUARDED_BY(mMutex);
 };
 
 // The experiment's document as text.

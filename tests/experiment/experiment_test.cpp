@@ -2,15 +2,17 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <thread>
 
 #include "src/host/LoopThread.h"
+#include "src/sensors/SensorWorld.h"
 #include "tests/experiment/Laboratory.h"
 #include "tests/host/log_lines.h"
 
-using testing::Contains;
+using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace qor {
@@ -61,7 +63,20 @@ TEST(Factory, LeavesNothingOfAFailedImport) {
 TEST(Factory, MakesAnImportActiveWhenAllOfItIsThere) {
   Laboratory laboratory;
   const auto before = laboratory.Factory().NewExperiment();
+  std::set<std::shared_ptr<Experiment>> active;
+  std::set<std::shared_ptr<Experiment>> found;
+  const auto self = std::this_thread::get_id();
+  laboratory.OnNotification([&](const pp::VarDictionary& params) {
+    // Rows are reported from another thread, also later.
+    if (std::this_thread::get_id() != self || !params.HasKey("experimentId")) return;
+    const auto id = static_cast<uint32_t>(params.Get("experimentId").AsInt());
+    active.insert(ExperimentFactory::FindExperiment(0));
+    found.insert(ExperimentFactory::FindExperiment(id));
+  });
   const auto imported = laboratory.Import("t,y\n0.0,1.5\n0.1,1.6\n", R"(, "format": "csv")");
+  laboratory.OnNotification(nullptr);
+  EXPECT_THAT(active, ElementsAre(before));
+  EXPECT_THAT(found, ElementsAre(imported));
   EXPECT_EQ(laboratory.Factory().GetExperiment(0), imported);
 }
 
@@ -96,6 +111,42 @@ TEST(Factory, AnswersOtherThreadsWhileExperimentsComeAndGo) {
   device.join();
   loop.Stop();
   ExperimentFactory::Release();
+}
+
+TEST(Experiment, TellsTheClientWhenItIsSetUp) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->Configure(Json(R"({"sessionType": "ManualEntry", "sessionSubtype": "qz-gc"})"));
+  const auto started = laboratory.Heard("dw:session-started");
+  ASSERT_EQ(started.size(), 1u);
+  EXPECT_EQ(started[0].Get("experimentId").AsInt(), static_cast<int32_t>(experiment->GetId()));
+  EXPECT_EQ(started[0].Get("sessionType").AsString(), "ManualEntry");
+  EXPECT_EQ(started[0].Get("sessionSubtype").AsString(), "qz-gc");
+  EXPECT_FALSE(started[0].Get("imported").AsBool());
+  EXPECT_TRUE(started[0].HasKey("mode"));
+}
+
+TEST(Experiment, HasNoControllerOnceItCloses) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  const Plot plot(*experiment);
+  EXPECT_TRUE(experiment->GetController());
+  experiment->Close();
+  EXPECT_FALSE(experiment->GetController());
+  laboratory.Heard("dw:session-started");
+  EXPECT_FALSE(experiment->Restored());
+  EXPECT_THROW(experiment->Configure(Json("{}")), std::runtime_error);
+  EXPECT_TRUE(laboratory.Heard("dw:session-started").empty());
+  // Its document can still be read.
+  EXPECT_THAT(Export(*experiment), HasSubstr("<Document>"));
+}
+
+TEST(Experiment, LetsSensorsAttachWhenItCouldNotBeSetUp) {
+  const Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->GetUdm().ClearAll();  // nothing can be set up without a document
+  EXPECT_THROW(experiment->Configure(Json("{}")), std::runtime_error);
+  const auto lock = SensorWorld::Instance()->LockAttachment();  // or this waits for ever
 }
 
 TEST(Experiment, ReportsEachChangeOfItsDocumentOrOnlyTheFirst) {
