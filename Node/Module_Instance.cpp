@@ -86,7 +86,9 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
     mAnalysis.Start();
 
     RPCMessageServer& server = mChannel->GetServer();
+    InitExperimentMethods(server);
     InitAnalysisMethods(server);
+    InitDataWorldMethods(server);
     InitBuiltInMethods(server);
   } catch (...) {
     Stop();
@@ -140,6 +142,36 @@ int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
     // The answer follows whatever the work has posted for at once.
     loop.PostWork([id, result, channel] { SendResult(channel->GetServer(), id, result); });
   });
+}
+
+void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods& methods) {
+  using remote::BeforeInit;
+  for (const remote::Method& method : methods) {
+    const auto handle = [this, method](const pp::VarDictionary& params, int id,
+                                       std::shared_ptr<qor::Experiment> experiment) {
+      const BeforeInit beforeInit = method.WhatBeforeInit();
+      if (beforeInit == BeforeInit::kRefuses && !*mInitialized) return false;
+      remote::Method::Work work = method.Prepare(params, std::move(experiment));
+      if (!work) return false;
+      if (beforeInit == BeforeInit::kIgnores) {
+        work = [initialized = mInitialized, work = std::move(work)] {
+          return *initialized ? work() : pp::Var(pp::Var::kNull);
+        };
+      }
+      return Answer(id, std::move(work), beforeInit == BeforeInit::kFails);
+    };
+    if (method.IsInExperiment()) {
+      server.AddMethod(method.Name(), handle);
+    } else if (method.TakesNothing()) {
+      server.AddMethod(method.Name(), [handle](RPCMessageServer&, RPCRequest& request) {
+        return handle({}, request.GetId(), nullptr);
+      });
+    } else {
+      server.AddMethod(method.Name(), [handle](const pp::VarDictionary& params, int id) {
+        return handle(params, id, nullptr);
+      });
+    }
+  }
 }
 
 bool Module_Instance::Answer(int id, std::function<pp::Var()> work, bool needsInit) {

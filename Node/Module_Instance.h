@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "Node/Method.h"
 #include "src/host/Instance.h"
 #include "src/host/LoopThread.h"
 #include "src/host/MessageLoop.h"
@@ -70,6 +71,9 @@ class Module_Instance : public pp::Instance {
     OnlyOne();
     ~OnlyOne();
   };
+
+  // Every method on experiments, their data and their documents comes in through here.
+  void AddMethods(RPCMessageServer& server, const remote::Methods& methods);
 
   // The method tables. The constructor calls them in this order, and a name that is given twice
   // keeps its first handler.

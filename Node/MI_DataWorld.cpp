@@ -1,0 +1,9 @@
+// The table of the methods on an experiment's data, put together from its topics.
+
+#include "Node/MI_DataWorld.h"
+
+#include "Node/Module_Instance.h"
+
+void Module_Instance::InitDataWorldMethods(RPCMessageServer& server) {
+  AddMethods(server, remote::DataSetMethods());
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "Node/Method.h"
+
+// The methods on an experiment's data, by topic. Each topic has a file of its own.
+namespace remote {
+
+Methods DataSetMethods();
+
+}  // namespace remote

@@ -1,0 +1,133 @@
+// The methods on whole data sets and on column groups as a whole.
+
+#include <cstdio>
+#include <string>
+
+#include "Node/MI_DataWorld.h"
+#include "Node/Module_Instance.h"
+#include "document/qor_udm.h"
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataStore.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/UdmRecord.h"
+
+namespace remote {
+
+namespace {
+
+pp::Var RemoveColumnGroup(const InExperiment& in, int groupId) {
+  return DoneOr(in.dataWorld.RemoveColumnGroup(groupId),
+                "Column group " + std::to_string(groupId) + " could not be removed.");
+}
+
+pp::Var CreateDataSet(const InExperiment& in, const pp::VarDictionary& description, int foreignId) {
+  const unsigned id = in.controller ? in.controller->CreateNewDataSet(description) : 0;
+  if (!id) return Module_Instance::ErrorVar("Dataset could not be created.");
+  pp::VarDictionary result;
+  result.Set("datasetId", static_cast<int32_t>(id));
+  if (foreignId) result.Set("foreignId", foreignId);
+  return result;
+}
+
+pp::Var RemoveDataSet(const InExperiment& in, int id) {
+  return DoneOr(in.controller && in.controller->RemoveOrClearDataSet(id),
+                "Dataset " + UnsignedText(id) + " could not be removed.");
+}
+
+pp::Var ClearDataSet(const InExperiment& in, int id) {
+  return DoneOr(in.dataWorld.ClearDataSet(id, true),
+                "Dataset " + UnsignedText(id) + " could not be cleared.");
+}
+
+pp::Var SetRowCount(const InExperiment& in, int id, int rows) {
+  return DoneOr(
+      in.dataWorld.ForceDataSetRowCount(id, rows, true),
+      "Dataset " + UnsignedText(id) + " could not set to " + std::to_string(rows) + " rows.");
+}
+
+// Stops at the first data set that can't be cleared. The client hears of all others at once.
+pp::Var ClearAllDataSets(const InExperiment& in) {
+  bool done = true;
+  for (const auto& dataSet : in.dataWorld.GetStoreCollections())
+    done = done && in.dataWorld.ClearDataSet(dataSet->GetId(), false);
+  if (in.controller) in.controller->FlushDirtyRows();
+  return DoneOr(done, "Failed to clear all datasets");
+}
+
+pp::Var RenameDataSet(const InExperiment& in, int id, const std::string& name) {
+  return DoneOr(in.dataWorld.ChangeDataSetName(id, name),
+                "Dataset " + std::to_string(id) + " name could not be changed.");
+}
+
+std::optional<std::string> ReadNewName(const pp::VarDictionary& params) {
+  const auto properties = Dictionary("params")(params);
+  return properties ? Text("name", Strength::kAnything)(*properties) : std::nullopt;
+}
+
+pp::Var StrikeRows(const InExperiment& in, int dataSetId, int row, int count, bool strike) {
+  return DoneOr(in.dataWorld.StrikeRows(dataSetId, strike, row, count), "Failed to strike rows");
+}
+
+void UnstrikeAllRows(const InExperiment& in) {
+  in.dataWorld.UnstrikeAllRows();
+}
+
+pp::Var SetLatestDataSet(const InExperiment& in, int id) {
+  return DoneOr(in.controller && in.controller->ForceSetLatestDataSet(id),
+                "Failed to set active dataset");
+}
+
+void DumpColumn(const qor::DataStore& store) {
+  qor::UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
+  qor_udm_datacolumn_get_info(store.GetDocumentId(), store.GetColumnId(), column.Clear());
+  std::printf("  \"%s\": groupId: %d, columnId: %d, foreignId: %d, count: %d\n",
+              column->name ? column->name : "(null)", store.GetGroupId(), store.GetColumnId(),
+              store.GetForeignId(), store.GetCount());
+}
+
+// For developers at a terminal.
+void DumpInfo(const InExperiment& in) {
+  const std::string line(66, '=');
+  std::printf("%s\n========================= NM: Data World =========================\n%s\n",
+              line.c_str(), line.c_str());
+  for (const auto& dataSet : in.dataWorld.GetStoreCollections()) {
+    qor::UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> record;
+    qor_udm_dataset_get_info(in.experiment->GetId(), dataSet->GetId(), record.Clear());
+    std::printf("\"%s\": dataSetId: %d, foreignId: %d,%d\n", record->name ? record->name : "(null)",
+                dataSet->GetId(), dataSet->GetForeignId(),
+                in.dataWorld.GetForeignId(dataSet->GetId()));
+    for (const auto& store : dataSet->GetStores()) DumpColumn(*store);
+    std::printf("\n");
+  }
+  std::printf("%s\n", std::string(22, '=').c_str());
+  std::fflush(stdout);
+}
+
+}  // namespace
+
+Methods DataSetMethods() {
+  constexpr Strength kAnything = Strength::kAnything;
+  return {
+      {"remove-column-group", BeforeInit::kFails, Takes(Integer("groupId")), RemoveColumnGroup},
+      {"create-new-dataset", BeforeInit::kFails, Takes(Everything, Integer("foreignId").Or(0)),
+       CreateDataSet},
+      {"remove-dataset", BeforeInit::kFails, Takes(Integer("datasetId").NotZero()), RemoveDataSet},
+      {"clear-dataset", BeforeInit::kFails, Takes(Integer("datasetId").NotZero()), ClearDataSet},
+      {"dw:prepare-dataset-for-stream", BeforeInit::kFails,
+       Takes(Integer("datasetId").NotZero(), Integer("length").AtLeast(0)), SetRowCount},
+      {"clear-all-datasets", BeforeInit::kFails, Takes(), ClearAllDataSets},
+      {"update-dataset-properties", BeforeInit::kRefuses,
+       Takes(Integer("id", kAnything), ReadNewName), RenameDataSet},
+      {"strike-rows", BeforeInit::kWorks,
+       Takes(Integer("dataSetId"), Integer("row"), Integer("count"), Boolean("strikethrough")),
+       StrikeRows},
+      {"unstrike-all-rows", BeforeInit::kWorks, Takes(), UnstrikeAllRows},
+      {"dw:set-latest-dataset", BeforeInit::kFails, Takes(Integer("dataSetId", kAnything)),
+       SetLatestDataSet},
+      {"dw:dump-info", BeforeInit::kFails, Takes(), DumpInfo},
+  };
+}
+
+}  // namespace remote

@@ -1,0 +1,62 @@
+#include "Node/Method.h"
+
+#include <exception>
+
+#include "Node/Module_Instance.h"
+#include "src/experiment/DHelper.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+
+namespace remote {
+
+namespace {
+
+template <class T>
+Parameter<T> Make(const char* key, typename Parameter<T>::Accepts sameType, Strength strength) {
+  if (strength == Strength::kAnything) return {key, nullptr};
+  return {key, strength == Strength::kNumbers ? &pp::Var::is_number : sameType};
+}
+
+}  // namespace
+
+Parameter<int> Integer(const char* key, Strength strength) {
+  return Make<int>(key, &pp::Var::is_int, strength);
+}
+
+Parameter<double> Number(const char* key, Strength strength) {
+  return Make<double>(key, &pp::Var::is_double, strength);
+}
+
+Parameter<bool> Boolean(const char* key, Strength strength) {
+  return Make<bool>(key, &pp::Var::is_bool, strength);
+}
+
+Parameter<std::string> Text(const char* key, Strength strength) {
+  return Make<std::string>(key, &pp::Var::is_string, strength);
+}
+
+InExperiment::InExperiment(std::shared_ptr<qor::Experiment> experiment)
+    : experiment(std::move(experiment)),
+      controller(this->experiment->GetController()),
+      dataWorld(this->experiment->GetDataWorld()),
+      udm(this->experiment->GetUdm()) {}
+
+pp::Var DoneOr(bool done, const std::string& error) {
+  return done ? pp::Var(pp::Var::kNull) : Module_Instance::ErrorVar(error);
+}
+
+pp::Var Method::Guard(const std::function<pp::Var()>& work) {
+  std::string text = "Unknown error";
+  try {
+    return work();
+  } catch (const std::exception& e) {
+    text = e.what();
+  } catch (const qor::DHelper::Error& e) {
+    text = e.Description();
+  } catch (...) {
+  }
+  qor::Log(qor::LogLevel::kError, "The work of a request failed: %s", text.c_str());
+  return Module_Instance::ErrorVar(text);
+}
+
+}  // namespace remote

@@ -1,0 +1,246 @@
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <tuple>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+#include "src/host/Var.h"
+
+namespace qor {
+class DataCollectionController;
+class DataWorld;
+class Experiment;
+class Udm;
+}  // namespace qor
+
+// How the client's methods on experiments are written: a function that does the work, and a row
+// with the method's name, what it does before "init", and its parameters, in the function's order.
+//
+//   pp::Var StrikeRows(const InExperiment& in, int dataSetId, int row, int count, bool strike) {
+//     return DoneOr(in.dataWorld.StrikeRows(dataSetId, strike, row, count),
+//                   "Failed to strike rows");
+//   }
+//   ...
+//   {"strike-rows", BeforeInit::kWorks,
+//    Takes(Integer("dataSetId"), Integer("row"), Integer("count"), Boolean("strikethrough")),
+//    StrikeRows},
+//
+// The parameters are read on the host's thread; one that can't be read refuses the request. The
+// function runs on the data-collection loop with values of its own. An exception that leaves it is
+// answered as an error with its text.
+namespace remote {
+
+// ---- reading parameters
+
+// Which values a parameter accepts. They differ from key to key, and callers rely on it.
+enum class Strength {
+  kSameType,  // no conversion: for an integer only what is held as a 32-bit integer
+  kNumbers,   // also numbers with a fraction, which is cut off where an integer is wanted
+  kAnything,  // a value of another type reads as 0, false or ""
+};
+
+// Reads the value of one key. Without a value there is no such key, or a value that isn't accepted:
+// as a method's parameter that refuses the request; who reads a longer record may go on instead.
+template <class T>
+class Parameter {
+ public:
+  using Accepts = bool (pp::Var::*)() const;
+
+  // Without `accepts` any value will do.
+  Parameter(const char* key, Accepts accepts) : mKey(key), mAccepts(accepts) {}
+
+  // What is read instead of a missing value, or of one that isn't accepted.
+  Parameter Or(T fallback) && {
+    mFallback = std::move(fallback);
+    return std::move(*this);
+  }
+  Parameter AtLeast(T minimum) && {
+    mMinimum = std::move(minimum);
+    return std::move(*this);
+  }
+  Parameter NotZero() && {
+    mNotZero = true;
+    return std::move(*this);
+  }
+
+  std::optional<T> operator()(const pp::VarDictionary& params) const {
+    std::optional<T> value = mFallback;
+    const auto entry = params.Entries().find(mKey);
+    if (entry != params.Entries().end() && (!mAccepts || (entry->second.*mAccepts)()))
+      value = Convert(entry->second);
+    if constexpr (std::is_arithmetic_v<T>) {
+      if (value && mNotZero && *value == T()) return {};
+      if (value && mMinimum && *value < *mMinimum) return {};
+    }
+    return value;
+  }
+
+ private:
+  static T Convert(const pp::Var& value) {
+    if constexpr (std::is_same_v<T, int>)
+      return value.AsInt();
+    else if constexpr (std::is_same_v<T, double>)
+      return value.AsDouble();
+    else if constexpr (std::is_same_v<T, bool>)
+      return value.AsBool();
+    else if constexpr (std::is_same_v<T, std::string>)
+      return value.AsString();
+    else
+      return T(value);
+  }
+
+  const char* mKey;
+  Accepts mAccepts;
+  std::optional<T> mFallback;
+  std::optional<T> mMinimum;
+  bool mNotZero = false;
+};
+
+Parameter<int> Integer(const char* key, Strength strength = Strength::kSameType);
+Parameter<double> Number(const char* key, Strength strength = Strength::kNumbers);
+Parameter<bool> Boolean(const char* key, Strength strength = Strength::kSameType);
+Parameter<std::string> Text(const char* key, Strength strength = Strength::kSameType);
+inline Parameter<pp::VarArray> Array(const char* key) {
+  return {key, &pp::Var::is_array};
+}
+inline Parameter<pp::VarDictionary> Dictionary(const char* key) {
+  return {key, &pp::Var::is_dictionary};
+}
+// A value of any type, as it came.
+inline Parameter<pp::Var> Any(const char* key) {
+  return {key, nullptr};
+}
+
+// All parameters, for functions that hand them on.
+inline std::optional<pp::VarDictionary> Everything(const pp::VarDictionary& params) {
+  return params;
+}
+
+// A method's parameters. Beside the readers above, anything that makes a std::optional of the
+// request's dictionary will do, such as a function that reads a record; it logs what it misses. An
+// invalid_argument that leaves it refuses the request with its text.
+template <class... Readers>
+std::tuple<Readers...> Takes(Readers... readers) {
+  return {std::move(readers)...};
+}
+
+// ---- working and answering
+
+// What work in an experiment may use while it runs.
+struct InExperiment {
+  explicit InExperiment(std::shared_ptr<qor::Experiment> experiment);
+
+  const std::shared_ptr<qor::Experiment> experiment;
+  // Null as soon as the experiment closes. Work that needs it then answers its own error.
+  const std::shared_ptr<qor::DataCollectionController> controller;
+  qor::DataWorld& dataWorld;
+  qor::Udm& udm;
+};
+
+// An id as the messages show it where a negative one was never expected.
+inline std::string UnsignedText(int id) {
+  return std::to_string(static_cast<uint32_t>(id));
+}
+
+// Null, which is what a command answers, or the error -32000 when it wasn't done.
+pp::Var DoneOr(bool done, const std::string& error);
+
+// ---- the table
+
+// What a method does while the module isn't initialised.
+enum class BeforeInit {
+  kWorks,
+  kFails,    // -32001
+  kRefuses,  // as if the parameters were wrong
+  kIgnores,  // answers null
+};
+
+// One row of a topic's table. The function's first argument is an `InExperiment` when the method
+// works in the experiment that "experimentId" names. One that takes nothing at all doesn't mind
+// what "params" is. Functions return a pp::Var, or nothing to answer null.
+class Method {
+ public:
+  using Work = std::function<pp::Var()>;
+
+  template <class... Readers, class Function>
+  Method(const char* name, BeforeInit beforeInit, std::tuple<Readers...> parameters,
+         Function function)
+      : mName(name),
+        mBeforeInit(beforeInit),
+        mInExperiment(kInExperiment<Function, Readers...>),
+        mTakesNothing(!mInExperiment && sizeof...(Readers) == 0),
+        mPrepare([parameters = std::move(parameters), function](
+                     const pp::VarDictionary& params, std::shared_ptr<qor::Experiment> experiment) {
+          return std::apply(
+              [&](const Readers&... readers) {
+                return Bind(function, std::move(experiment), std::tuple{readers(params)...});
+              },
+              parameters);
+        }) {}
+
+  const std::string& Name() const { return mName; }
+  BeforeInit WhatBeforeInit() const { return mBeforeInit; }
+  bool IsInExperiment() const { return mInExperiment; }
+  bool TakesNothing() const { return mTakesNothing; }
+
+  // Reads the parameters and returns the work, which throws nothing. Empty when they are refused.
+  Work Prepare(const pp::VarDictionary& params, std::shared_ptr<qor::Experiment> experiment) const {
+    return mPrepare(params, std::move(experiment));
+  }
+
+ private:
+  template <class Reader>
+  using Value = typename std::invoke_result_t<Reader, const pp::VarDictionary&>::value_type;
+
+  template <class Function, class... Readers>
+  static constexpr bool kInExperiment =
+      std::is_invocable_v<Function, const InExperiment&, Value<Readers>&...>;
+
+  template <class Function, class... Values>
+  static Work Bind(const Function& function, std::shared_ptr<qor::Experiment> experiment,
+                   std::tuple<std::optional<Values>...> values) {
+    const auto areAllRead = [](const auto&... value) { return (value.has_value() && ...); };
+    if (!std::apply(areAllRead, values)) return {};
+    return [function, experiment = std::move(experiment), values = std::move(values)]() mutable {
+      return Guard([&] {
+        return std::apply(
+            [&](std::optional<Values>&... value) {
+              if constexpr (std::is_invocable_v<Function, const InExperiment&, Values&...>)
+                return Call(function, InExperiment(experiment), *value...);
+              else
+                return Call(function, *value...);
+            },
+            values);
+      });
+    };
+  }
+
+  template <class Function, class... Arguments>
+  static pp::Var Call(const Function& function, Arguments&&... arguments) {
+    if constexpr (std::is_void_v<std::invoke_result_t<const Function&, Arguments...>>) {
+      function(std::forward<Arguments>(arguments)...);
+      return pp::Var::kNull;
+    } else {
+      return function(std::forward<Arguments>(arguments)...);
+    }
+  }
+
+  // Makes an error answer of whatever leaves the work.
+  static pp::Var Guard(const std::function<pp::Var()>& work);
+
+  std::string mName;
+  BeforeInit mBeforeInit;
+  bool mInExperiment;
+  bool mTakesNothing;
+  std::function<Work(const pp::VarDictionary&, std::shared_ptr<qor::Experiment>)> mPrepare;
+};
+
+using Methods = std::vector<Method>;
+
+}  // namespace remote
