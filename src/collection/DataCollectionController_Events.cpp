@@ -489,14 +489,14 @@ pp::VarDictionary DataCollectionController::DescribeVideo(const _QorUdmMovieInfo
   result.Set("videoId", Id(videoId));
   result.Set("graphId", Id(movie.graph_id));
   result.Set("baseColId", Id(movie.base_column_id));
-  if (movie.archive_path) result.Set("archivePath", movie.archive_path);
+  SetUnlessEmpty(result, "archivePath", UdmText(movie.archive_path));
   result.Set("visible", movie.visible);
   result.Set("scaleStartX", movie.start_scale_x);
   result.Set("scaleStartY", movie.start_scale_y);
   result.Set("scaleEndX", movie.end_scale_x);
   result.Set("scaleEndY", movie.end_scale_y);
   result.Set("scaleDistance", movie.actual_distance);
-  if (movie.scale_units) result.Set("scaleUnit", movie.scale_units);
+  SetUnlessEmpty(result, "scaleUnit", UdmText(movie.scale_units));
   result.Set("showTrails", movie.toggle_trails);
   result.Set("originX", movie.origin_x);
   result.Set("originY", movie.origin_y);
