@@ -60,8 +60,10 @@ pp::VarDictionary DataWorld::GetDataRelaySource(uint32_t sourceId) const {
   if (!sourceId) {
     candidates.resize(qor_udm_source_count(documentId));
     Log("Document %u, got %u sources", documentId, static_cast<unsigned>(candidates.size()));
-    for (uint32_t i = 0; i < candidates.size(); ++i)
+    for (uint32_t i = 0; i < candidates.size(); ++i) {
       candidates[i] = qor_udm_source_get_nth(documentId, i);
+      Log("%d-th sourceId: %u", i, candidates[i]);
+    }
   }
 
   pp::VarDictionary result;

@@ -127,6 +127,29 @@ TEST_F(WorldLoad, OldArctangentsHadTheirArgumentsTheOtherWayRound) {
   }
 }
 
+TEST_F(WorldLoad, OldColumnsOfTheUsersOwnBecomeEditable) {
+  const auto add = [&](uint32_t equation) {
+    _QorUdmDatacolumnInfo info;
+    info.name = "C";
+    info.store_type = kQorUdmStoreCalculated;
+    info.equation_type = static_cast<QorUdmEqType>(equation);
+    return qor_udm_datacolumn_add(document, dataSet->GetId(), &info);
+  };
+  const auto isUsers = [&](uint32_t column) {
+    _QorUdmDatacolumnInfo info;
+    info.mask = kQorUdmColumnUserCreated;
+    EXPECT_TRUE(qor_udm_datacolumn_get_info(document, column, &info));
+    return info.user_created;
+  };
+  const uint32_t own = add(1);
+  const uint32_t ofSensor = add(59);
+  LoadAs(kQorUdmAppKelbrin, "5.16.0");
+  EXPECT_FALSE(isUsers(own));
+  LoadAs(kQorUdmAppKelbrin, "5.15.9");
+  EXPECT_TRUE(isUsers(own));
+  EXPECT_FALSE(isUsers(ofSensor));
+}
+
 TEST_F(WorldLoad, TakesOverTheKindsThatAreAskedFor) {
   const uint32_t first = dataSet->GetId();
   const uint32_t fft = AddDocumentDataSet(kQorUdmDatasetFFT);
