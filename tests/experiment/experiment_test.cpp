@@ -7,6 +7,7 @@
 #include <string>
 #include <thread>
 
+#include "src/collection/DataCollectionController.h"
 #include "src/host/LoopThread.h"
 #include "src/sensors/SensorWorld.h"
 #include "tests/experiment/Laboratory.h"
@@ -80,7 +81,8 @@ TEST(Factory, MakesAnImportActiveWhenAllOfItIsThere) {
   EXPECT_EQ(laboratory.Factory().GetExperiment(0), imported);
 }
 
-// Devices ask while experiments come and go, and their threads may be the last to hold one.
+// Devices ask while experiments come, go and end with the module, and their threads may be the last
+// to hold one.
 TEST(Factory, AnswersOtherThreadsWhileExperimentsComeAndGo) {
   pp::LoopThread loop("experiments");
   ExperimentFactory::Init(loop.GetLoop());
@@ -91,26 +93,26 @@ TEST(Factory, AnswersOtherThreadsWhileExperimentsComeAndGo) {
       const auto experiment = ExperimentFactory::FindExperiment(0);
       if (!experiment) continue;
       experiment->GetUdm().GetDerivativePoints();
-      experiment->GetController();
-      experiment->GetDataWorld().GetStoreCollections();
+      if (const auto controller = experiment->GetController()) controller->HasCollectedData();
+      for (const auto& dataSet : experiment->GetDataWorld().GetStoreCollections())
+        experiment->GetDataWorld().UpdateDataSetRowAdded(dataSet->GetId(), 0);
     }
   });
   for (int round = 0; round < 100; ++round) {
-    loop.GetLoop().PostWork([] {
+    loop.GetLoop().PostWork([isClosed = round % 10 != 0] {
       ExperimentFactory& factory = *ExperimentFactory::Instance();
       const auto experiment = factory.NewExperiment();
-      experiment->GetDataWorld().CreateStoreCollection(nullptr, nullptr);
-      factory.CloseExperiment(experiment);
+      experiment->Configure(Json(R"({"sessionType": "ManualEntry"})"));
+      const Plot plot(*experiment);
+      experiment->GetDataWorld().UpdateData(plot.trace, {{0, 1.5}, {1, 2.5}}, false);
+      if (isClosed) factory.CloseExperiment(experiment);
     });
-    // One stays open until the end.
-    if (round == 50)
-      loop.GetLoop().PostWork([] { ExperimentFactory::Instance()->NewExperiment(); });
   }
   loop.WaitForPostedWork();
-  stop = true;
-  device.join();
   loop.Stop();
   ExperimentFactory::Release();
+  stop = true;
+  device.join();
 }
 
 TEST(Experiment, TellsTheClientWhenItIsSetUp) {
