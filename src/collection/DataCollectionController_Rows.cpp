@@ -45,8 +45,12 @@ class CellList {
     if (mIsNumeric) {
       std::vector<double> numbers(count);
       mStore.ReadValues(first, numbers, false);
-      for (const double number : numbers)
-        mValues.push_back(std::isnan(number) ? pp::Var() : pp::Var(number));
+      for (const double number : numbers) {
+        if (std::isnan(number))
+          mValues.emplace_back();
+        else
+          mValues.emplace_back(number);
+      }
       return;
     }
     for (uint32_t row = first; row < first + count; ++row) {
