@@ -33,7 +33,7 @@ void hide_missing(std::span<double> values, const uint8_t* flags) {
 
 uint32_t copy_run(const Cells& cells, uint32_t first, std::span<double> values,
                   std::span<uint8_t> flags) {
-  if (cells.IsText() || first >= cells.Count()) return 0;
+  if (values.empty() || cells.IsText() || first >= cells.Count()) return 0;
   const size_t count = std::min<size_t>(values.size(), cells.Count() - first);
   if (cells.IsWholeColumnEmpty()) {
     std::fill_n(values.begin(), count, kNaN);
