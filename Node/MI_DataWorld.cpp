@@ -5,5 +5,8 @@
 #include "Node/Module_Instance.h"
 
 void Module_Instance::InitDataWorldMethods(RPCMessageServer& server) {
+  AddMethods(server, remote::ColumnGroupMethods());
   AddMethods(server, remote::DataSetMethods());
+  AddMethods(server, remote::ColumnMethods());
+  AddMethods(server, remote::FormulaMethods());
 }

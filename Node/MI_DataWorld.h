@@ -5,6 +5,9 @@
 // The methods on an experiment's data, by topic. Each topic has a file of its own.
 namespace remote {
 
+Methods ColumnGroupMethods();
 Methods DataSetMethods();
+Methods ColumnMethods();
+Methods FormulaMethods();
 
 }  // namespace remote

@@ -35,6 +35,10 @@ Parameter<std::string> Text(const char* key, Strength strength) {
   return Make<std::string>(key, &pp::Var::is_string, strength);
 }
 
+void WarnOfPosition(const pp::VarDictionary& params, const char* method) {
+  if (params.HasKey("position")) qor::Log("WARNING: unexpected parameter position (%s)", method);
+}
+
 InExperiment::InExperiment(std::shared_ptr<qor::Experiment> experiment)
     : experiment(std::move(experiment)),
       controller(this->experiment->GetController()),

@@ -122,6 +122,9 @@ inline std::optional<pp::VarDictionary> Everything(const pp::VarDictionary& para
   return params;
 }
 
+// Clients of old sent "position" with new and changed columns. It has no meaning any more.
+void WarnOfPosition(const pp::VarDictionary& params, const char* method);
+
 // A method's parameters. Beside the readers above, anything that makes a std::optional of the
 // request's dictionary will do, such as a function that reads a record; it logs what it misses. An
 // invalid_argument that leaves it refuses the request with its text.

@@ -1,5 +1,7 @@
 #include "src/collection/DeviceManager.h"
 
+#include "src/host/Logger.h"
+
 namespace qor {
 
 DeviceManager* DeviceManager::Instance() {
@@ -38,6 +40,11 @@ std::shared_ptr<DeviceManagerDelegate> DeviceManager::GetDelegate() const {
   for (auto observer = mObservers.rbegin(); observer != mObservers.rend(); ++observer)
     if (auto delegate = observer->delegate.lock()) return delegate;
   return nullptr;
+}
+
+bool DeviceManager::SavePreferences(int32_t deviceId) {
+  Log("No device %d to save preferences of", deviceId);
+  return false;
 }
 
 std::vector<BluetoothDeviceDesc> DeviceManager::GetBluetoothDevices() const {

@@ -48,6 +48,9 @@ class DeviceManager {
   void RemoveDelegate(const DeviceManagerDelegate& delegate) EXCLUDES(mMutex);
   std::shared_ptr<DeviceManagerDelegate> GetDelegate() const EXCLUDES(mMutex);
 
+  // Asks a device to keep its settings. False without such a device, so always for now.
+  bool SavePreferences(int32_t deviceId);
+
   std::vector<BluetoothDeviceDesc> GetBluetoothDevices() const EXCLUDES(mMutex);
   std::vector<UsbDeviceDesc> GetUsbDevices() const EXCLUDES(mMutex);
 

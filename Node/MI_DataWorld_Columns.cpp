@@ -1,0 +1,239 @@
+// The methods on single columns: making them, typing and streaming values into them, and how they
+// are named and shown.
+
+#include <cstdio>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "Node/MI_DataWorld.h"
+#include "Node/Module_Instance.h"
+#include "document/qor_udm_cells.h"
+#include "src/collection/CollectionParams.h"
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/dataworld/DataStore.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+
+namespace remote {
+
+namespace {
+
+pp::Var CreateColumn(const InExperiment& in, const pp::VarDictionary& description, int foreignId) {
+  WarnOfPosition(description, "create-new-column");
+  const unsigned id = in.controller ? in.controller->CreateNewDataColumn(description) : 0;
+  pp::VarDictionary result;
+  result.Set("columnId", static_cast<int32_t>(id));
+  if (foreignId) result.Set("foreignId", foreignId);
+  return result;
+}
+
+// ---- values from a program
+
+struct ColumnUpdate {
+  int dataSetId;
+  int groupId;
+  qor::DataWorld::RowValues values;
+};
+
+std::optional<ColumnUpdate> ReadUpdate(const pp::VarDictionary& params) {
+  const auto dataSetId = Integer("dataSetId", Strength::kAnything)(params);
+  const auto groupId = Integer("groupId", Strength::kAnything)(params);
+  const auto values = Array("values")(params);
+  const auto rows = Array("rows")(params);
+  const auto wholeColumn = Boolean("wholeColumnFlag", Strength::kAnything)(params);
+  if (!dataSetId || !groupId || !values || !rows || !wholeColumn) return {};
+  if (!*wholeColumn && values->GetLength() != rows->GetLength()) {
+    std::fputs("ERROR: Values and rows arrays length mismatch", stderr);
+    return {};
+  }
+  ColumnUpdate update{*dataSetId, *groupId, {}};
+  update.values.reserve(values->GetLength());
+  for (uint32_t i = 0; i < values->GetLength(); ++i)
+    update.values.emplace_back(*wholeColumn ? static_cast<int>(i) : rows->Get(i).AsInt(),
+                               values->Get(i).AsDouble());
+  return update;
+}
+
+std::optional<std::vector<ColumnUpdate>> ReadUpdates(const pp::VarDictionary& params) {
+  const auto list = Array("updates")(params);
+  if (!list) return {};
+  std::vector<ColumnUpdate> updates;
+  for (uint32_t i = 0; i < list->GetLength(); ++i) {
+    const pp::Var element = list->Get(i);
+    auto update = element.is_dictionary() ? ReadUpdate(pp::VarDictionary(element)) : std::nullopt;
+    if (!update) return {};
+    updates.push_back(std::move(*update));
+  }
+  return updates;
+}
+
+// Stops at the first column that refuses. The client hears of each column before the next.
+pp::Var StreamToColumns(const InExperiment& in, const std::vector<ColumnUpdate>& updates) {
+  bool done = true;
+  for (const auto& [dataSetId, groupId, values] : updates) {
+    done = done && in.dataWorld.ForceSetColumnValues(dataSetId, groupId, values);
+    if (in.controller) in.controller->FlushDirtyRows();
+  }
+  return DoneOr(done, "Failed to set column values");
+}
+
+// ---- values that somebody types
+
+struct TypedValues {
+  std::vector<std::pair<int, pp::Var>> cells;  // numbers may still be texts, without blanks around
+  bool areNumbers = true;
+};
+
+// What was typed, "007" included: only the column knows whether that is a number or a text.
+pp::Var TrimNumber(const pp::Var& value, bool& isNumber) {
+  double number;
+  const qor::ParseResult result = qor::ParseVarDouble(value, number);
+  isNumber = result == qor::ParseResult::kEmpty || result == qor::ParseResult::kComplete;
+  if (!value.is_string() || result != qor::ParseResult::kComplete) return value;
+  constexpr std::string_view kBlanks = " \t\n\v\f\r";
+  const std::string_view text = value.AsStringView();
+  const size_t first = text.find_first_not_of(kBlanks);
+  return text.substr(first, text.find_last_not_of(kBlanks) + 1 - first);
+}
+
+std::optional<TypedValues> ReadTypedValues(const pp::VarDictionary& params) {
+  const auto id = Integer("id", Strength::kAnything)(params);
+  const auto list = Any("values")(params);
+  if (!id || !list) return {};
+  qor::Log("update-column-values for %d", *id);
+  if (!list->is_array()) {
+    qor::Log("Expected values array, got %s", list->DebugString().c_str());
+    return {};
+  }
+  const pp::VarArray entries(*list);
+  TypedValues typed;
+  typed.cells.reserve(entries.GetLength());
+  for (uint32_t i = 0; i < entries.GetLength(); ++i) {
+    const pp::Var entry = entries.Get(i);
+    if (!entry.is_array()) {
+      qor::Log("update-column-values, %d: entry %d -- expected an array got %s", __LINE__, i,
+               entry.DebugString().c_str());
+      return {};
+    }
+    const pp::Var row = pp::VarArray(entry).Get(0);
+    const pp::Var value = pp::VarArray(entry).Get(1);
+    const bool isCell =
+        value.is_undefined() || value.is_null() || value.is_number() || value.is_string();
+    if (!row.is_int() || !isCell) {
+      qor::Log("update-column-values, %d: %s -> %s", __LINE__, row.DebugString().c_str(),
+               value.DebugString().c_str());
+      return {};
+    }
+    bool isNumber;
+    typed.cells.emplace_back(row.AsInt(), TrimNumber(value, isNumber));
+    typed.areNumbers = typed.areNumbers && isNumber;
+  }
+  return typed;
+}
+
+void TurnIntoNumbers(std::vector<std::pair<int, pp::Var>>& cells) {
+  for (auto& [row, value] : cells) {
+    double number;
+    if (qor::ParseVarDouble(value, number) == qor::ParseResult::kComplete) value = number;
+  }
+}
+
+pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, bool trim) {
+  for (const auto& [row, value] : typed.cells) {
+    if (row >= 0) continue;
+    return Module_Instance::ErrorVar(
+        "Index of column value is out of range: " + std::to_string(row) +
+        " is not a valid index. (update-column-values)");
+  }
+  if (!typed.areNumbers && !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText)) {
+    return Module_Instance::ErrorVar("Column " + UnsignedText(columnId) +
+                                     " could not be change to text/categorical type.");
+  }
+  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric()) TurnIntoNumbers(typed.cells);
+  return DoneOr(in.dataWorld.UpdateData(columnId, typed.cells, trim),
+                "Could not update values of column " + UnsignedText(columnId) +
+                    "See qor-native-modules log for details.");
+}
+
+// ---- properties
+
+pp::Var ChangeDataType(const InExperiment& in, int id, const std::string& type) {
+  const bool done = in.dataWorld.ChangeColumnDataType(
+      id, type == "numeric" ? kQorUdmDataNumeric : kQorUdmDataText);
+  if (done && in.controller) in.controller->FlushUpdateCaches();
+  return DoneOr(done, "Data type of column " + UnsignedText(id) + " could not be changed.");
+}
+
+pp::Var ChangeUnit(const InExperiment& in, int id, const std::string& unit) {
+  return DoneOr(in.dataWorld.ChangeUnit(id, unit),
+                "Unit of column " + std::to_string(id) + " could not be changed.");
+}
+
+// Clients also change columns that are about to come or to go.
+pp::Var ChangeProperties(const InExperiment& in, const pp::VarDictionary& properties, int id) {
+  WarnOfPosition(properties, "change-column-properties");
+  if (!in.dataWorld.GetStoreForColumn(id)) {
+    qor::Log(
+        "Cannot change properties of non-existent column %u. Assuming columns are in "
+        "transition, and ignoring for now.",
+        id);
+    return pp::Var::kNull;
+  }
+  return DoneOr(in.dataWorld.ChangeColumnProperties(id, properties),
+                "Properties of column " + UnsignedText(id) + " could not be changed.");
+}
+
+pp::Var ChangeName(const InExperiment& in, int id, const std::string& name) {
+  return DoneOr(in.dataWorld.ChangeColumnName(id, name),
+                "Name of column " + std::to_string(id) + " could not be changed.");
+}
+
+pp::Var ChangeSensorUnit(const InExperiment& in, int sensorId, const std::string& unit) {
+  return DoneOr(in.dataWorld.ChangeSensorUnit(sensorId, unit),
+                "Name of sensor " + std::to_string(sensorId) + " could not be changed.");
+}
+
+pp::Var SavePreferences(int deviceId) {
+  return DoneOr(qor::DeviceManager::Instance()->SavePreferences(deviceId),
+                "Failed to save preferences of device " + std::to_string(deviceId));
+}
+
+pp::Var GetSparkLine(const InExperiment& in, int traceId, int baseId, int width) {
+  pp::VarDictionary result;
+  result.Set("sparkline", in.controller ? in.controller->CalculateSparkLine(baseId, traceId, width)
+                                        : pp::VarDictionary());
+  return result;
+}
+
+}  // namespace
+
+Methods ColumnMethods() {
+  constexpr Strength kNumbers = Strength::kNumbers;
+  constexpr Strength kAnything = Strength::kAnything;
+  return {
+      {"create-new-column", BeforeInit::kFails, Takes(Everything, Integer("foreignId").Or(0)),
+       CreateColumn},
+      {"dw:stream-to-columns", BeforeInit::kFails, Takes(ReadUpdates), StreamToColumns},
+      {"update-column-values", BeforeInit::kFails,
+       Takes(Integer("id", kAnything), ReadTypedValues, Boolean("trim").Or(false)), UpdateValues},
+      {"change-column-data-type", BeforeInit::kFails, Takes(Integer("id"), Text("type")),
+       ChangeDataType},
+      {"change-column-unit", BeforeInit::kFails, Takes(Integer("id"), Text("unit")), ChangeUnit},
+      {"change-column-properties", BeforeInit::kFails, Takes(Everything, Integer("id").NotZero()),
+       ChangeProperties},
+      {"change-column-name", BeforeInit::kFails, Takes(Integer("id"), Text("name")), ChangeName},
+      {"sw:change-sensor-unit", BeforeInit::kFails, Takes(Integer("id"), Text("unit")),
+       ChangeSensorUnit},
+      {"force-save-preferences", BeforeInit::kFails, Takes(Integer("deviceId", kNumbers)),
+       SavePreferences},
+      {"sparkline-for-column", BeforeInit::kFails,
+       Takes(Integer("traceColId").NotZero(), Integer("baseColId").NotZero(),
+             Integer("pixelWidth", kNumbers).AtLeast(1)),
+       GetSparkLine},
+  };
+}
+
+}  // namespace remote
