@@ -67,16 +67,6 @@ std::shared_ptr<DataCollectionController> DataCollectionController::shared_from_
 }
 
 bool DataCollectionController::Init() {
-  SetupDelegates();
-  return true;
-}
-
-void DataCollectionController::Uninit() {
-  mExperiment.GetDataWorld().ClearAll();
-  TeardownDelegates();
-}
-
-void DataCollectionController::SetupDelegates() {
   const auto self = shared_from_this();
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), self);
   mDataCollection.SetDelegate(self);
@@ -84,9 +74,10 @@ void DataCollectionController::SetupDelegates() {
   mExperiment.GetDataWorld().SetRowReporter(self);
   DeviceManager::Instance()->AddDelegate(self);
   mReplayEngine.SetDelegate(self);
+  return true;
 }
 
-void DataCollectionController::TeardownDelegates() {
+void DataCollectionController::Uninit() {
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), nullptr);
   mDataCollection.SetDelegate({});
   mExperiment.GetDataWorld().SetDelegate({});

@@ -73,10 +73,10 @@ class DataCollectionController final : public SensorWorldDelegate,
   std::shared_ptr<DataCollectionController> shared_from_this();
   std::weak_ptr<DataCollectionController> weak_from_this() { return shared_from_this(); }
 
-  // The experiment calls this once, when it is whole.
+  // Begins to listen to sensors, devices and the data model. The experiment calls this once, when
+  // it is whole. Always true.
   bool Init();
-
-  // Stops the collection, clears the data world and stops listening.
+  // Listens to nobody any more.
   void Uninit();
 
   // ---- the life of an experiment
@@ -285,6 +285,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   bool SetSensorModeX4(int sensorId, bool on);
   bool SetSensorZeroOnCollect(int sensorId, bool on);
   void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor);
+  // Removes the document's records of sensors whose columns are gone.
   void PurgeOrphanedSensorRecords();
 
  private:
@@ -305,8 +306,6 @@ class DataCollectionController final : public SensorWorldDelegate,
     RowRanges rows;
   };
 
-  void SetupDelegates();
-  void TeardownDelegates();
   void SetupSensors(unsigned documentId, QorUdmSessionType type);
   void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) EXCLUDES(mStoreCollectionMutex);
   // The same as GetStoreCollection, which is the latest data set until another one was chosen.

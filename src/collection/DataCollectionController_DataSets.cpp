@@ -49,14 +49,16 @@ std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollectio
     dataSet = world.CreateStoreCollection(&description, nullptr);
     SetStoreCollection(dataSet);
   }
+  if (!dataSet) return nullptr;
   const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
-  const bool isOwnSession =
+  const bool usesSensors =
       session != kQorUdmSessionDataSharing && session != kQorUdmSessionManualEntry;
-  if (isOwnSession && (mExperiment.IsImported() || mLoadingExperiment)) {
+  if ((mExperiment.IsImported() || mLoadingExperiment) &&
+      (usesSensors || !dataSet->GetStores().empty())) {
     Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
     return dataSet;
   }
-  if (!dataSet || dataSet->HasFrozenColumns() || HasCollectedData()) return dataSet;
+  if (dataSet->HasFrozenColumns() || HasCollectedData()) return dataSet;
 
   // There is no sensor: the user types the values, and what only a sensor fills goes.
   const std::shared_ptr<DataStore> sensorColumns[] = {
@@ -140,6 +142,24 @@ void DataCollectionController::AdjustTimeColumnForInstrumentation(QorUdmSessionS
       return;
   }
   group->SetPrecision(precision, false, false);
+}
+
+void DataCollectionController::PurgeOrphanedSensorRecords() {
+  const uint32_t document = mExperiment.GetId();
+  std::vector<uint32_t> orphans;
+  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> sensor;
+  UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
+  const uint32_t count = qor_udm_sensor_count(document);
+  for (uint32_t n = 0; n < count; ++n) {
+    const uint32_t id = qor_udm_sensor_get_nth(document, n);
+    if (!qor_udm_sensor_get_info(document, id, sensor.Clear()) ||
+        qor_udm_datacolumn_get_info(document, sensor->column_id, column.Clear()))
+      continue;
+    Log("%s, %d: Removing sensor record %d whose column %d is non-existent", __func__, __LINE__,
+        static_cast<int>(id), static_cast<int>(sensor->column_id));
+    orphans.push_back(id);
+  }
+  for (const uint32_t id : orphans) qor_udm_sensor_remove(document, id);
 }
 
 // ---- previews

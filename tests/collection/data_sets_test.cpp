@@ -37,13 +37,17 @@ TEST(PrepareDataSet, LeavesImportedOnesAlone) {
   Client client;
   const auto source = client.StartExperiment("{}");
   source->GetDataWorld().GetLatestStoreCollection()->CreateTimeStore(1, kQorUdmTimeUnitSeconds, 0);
-  const auto imported = client.Import(Export(*source));
-  const auto dataSet = imported->GetDataWorld().GetLatestStoreCollection();
-  const auto before = ColumnNames(*dataSet);
-  imported->Restored();
-  imported->GetController()->SettingsChanged();
-  EXPECT_EQ(ColumnNames(*dataSet), before);
-  EXPECT_NE(dataSet->GetTimeStore(), nullptr);
+  const std::pair<std::string, std::string> documents[] = {
+      {Export(*source), ""}, {"t,y\n0.0,1.5\n", R"(, "format": "csv")"}};
+  for (const auto& [content, more] : documents) {
+    const auto imported = client.Import(content, more);
+    const auto dataSet = imported->GetDataWorld().GetLatestStoreCollection();
+    const auto before = ColumnNames(*dataSet);
+    EXPECT_GE(before.size(), 2u);
+    imported->Restored();
+    imported->GetController()->SettingsChanged();
+    EXPECT_EQ(ColumnNames(*dataSet), before);
+  }
 }
 
 TEST(NewColumn, GoesWhereTheClientWantsIt) {
@@ -94,6 +98,29 @@ TEST(FreezeColumn, TellsTheClient) {
     EXPECT_EQ(column.Get("frozen").AsBool(), freeze);
   }
   EXPECT_FALSE(controller->FreezeColumn(99999, true));
+}
+
+TEST(SensorRecords, GoWithTheirColumns) {
+  Client client;
+  const auto experiment = client.StartExperiment();
+  const uint32_t document = experiment->GetId();
+  const uint32_t columnId =
+      experiment->GetDataWorld().GetLatestStoreCollection()->GetColumnIdAtPosition(0);
+  const double coefficients[] = {0, 1};
+  _QorUdmSensorInfo info;
+  info.coefficients = coefficients;
+  info.coefficient_count = 2;
+  info.calibration_equation_type = 1;
+  uint32_t kept = 0;
+  for (const uint32_t column : {99998u, columnId, 99999u}) {
+    info.column_id = column;
+    const uint32_t id = qor_udm_sensor_add(document, &info);
+    if (column == columnId) kept = id;
+  }
+  ASSERT_EQ(qor_udm_sensor_count(document), 3u);
+  experiment->GetController()->PurgeOrphanedSensorRecords();
+  ASSERT_EQ(qor_udm_sensor_count(document), 1u);
+  EXPECT_EQ(qor_udm_sensor_get_nth(document, 0), kept);
 }
 
 TEST(TimeColumn, HasTheDigitsThatAnInstrumentNeeds) {
