@@ -14,6 +14,7 @@
 #include <string>
 #include <vector>
 
+#include "bench/ratio.h"
 #include "src/calc/Expression_App.h"
 #include "src/calc/FormulaHost.h"
 #include "src/functions/Database.h"
@@ -39,7 +40,7 @@ class DefaultHost : public FormulaHost {
 };
 
 // The best of several, in milliseconds.
-double TimeOf(const std::function<void()>& work, int times = 7) {
+double TimeOf(const std::function<void()>& work, int times = 3) {
   double best = std::numeric_limits<double>::max();
   for (int i = 0; i < times; ++i) {
     const auto start = std::chrono::steady_clock::now();
@@ -61,22 +62,22 @@ std::vector<double> Compute(const ExpressionPackage& package, size_t rows) {
 }
 
 // Times a formula against a loop that fills a new array with the same values.
-void Compare(const Sheet& sheet, const std::string& formula,
-             const std::function<void(std::vector<double>&)>& loop) {
+template <class Loop>
+void Compare(const Sheet& sheet, const std::string& formula, const Loop& loop) {
   const ExpressionPackage package = sheet.Bind(formula);
   std::vector<double> ours;
   std::vector<double> plain;
-  const double time = TimeOf([&] { ours = Compute(package, kRows); });
-  const double floor = TimeOf([&] {
-    std::vector<double> result(kRows);
-    loop(result);
-    plain = std::move(result);
-  });
-  double difference = 0;
-  for (size_t i = 0; i < kRows; ++i)
-    difference = std::max(difference, std::abs(ours[i] - plain[i]));
-  std::printf("%-42s %8.2f ms %8.2f ms   ratio %5.2f   (difference %g)\n", formula.c_str(), time,
-              floor, time / floor, difference);
+  CompareWithFloor(
+      formula.c_str(), kRows, [&] { ours = Compute(package, kRows); },
+      [&] {
+        std::vector<double> result(kRows);
+        loop(result);
+        plain = std::move(result);
+      },
+      20);
+  for (size_t i = 0; i < kRows; ++i) {
+    if (std::abs(ours[i] - plain[i]) > 1e-9) return void(std::puts("wrong result"));
+  }
 }
 
 // A signal with a beat and a few empty cells, its times, a gate that opens and closes, and the
@@ -131,7 +132,6 @@ int main() {
   }
   const Sheet sheet = MakeSheet({{'X', x}, {'Y', y}});
 
-  std::printf("%-42s %11s %11s\n", "1,000,000 rows", "formula", "loop");
   Compare(sheet, "X - mean(X)", [&](std::vector<double>& result) {
     double sum = 0;
     for (double value : x) sum += value;
@@ -163,8 +163,8 @@ int main() {
     try {
       const ExpressionPackage few = small.Bind(formula);
       const ExpressionPackage many = large.Bind(formula);
-      const double before = TimeOf([&] { Compute(few, 10'000); }, 3);
-      const double after = TimeOf([&] { Compute(many, 100'000); }, 3);
+      const double before = TimeOf([&] { Compute(few, 10'000); });
+      const double after = TimeOf([&] { Compute(many, 100'000); });
       std::printf("%-70s %8.3f ms %8.3f ms   %6.1f\n", formula.c_str(), before, after,
                   after / before);
     } catch (const std::exception& error) {

@@ -154,13 +154,12 @@ std::shared_ptr<ColumnValues> _Solution::Compute(CalcCellChanges& changes, Conte
 
 std::shared_ptr<ColumnValues> _Solution::ComputeInRuns(CalcCellChanges& changes,
                                                        Context& context) const {
-  std::vector<double> result(changes.GetRowCount());
-  std::span<double> rest(result);
+  std::vector<double> result;
+  result.reserve(changes.GetRowCount());
   CalcCellChanges run(changes.GetStore(), changes.GetDataSet());
   const auto computeRun = [&] {
-    const size_t count = run.GetRowCount();
-    mCompute(run, context)->Read(0, rest.first(count));
-    rest = rest.subspan(count);
+    const std::vector<double> values = TakeValues(mCompute(run, context), run.GetRowCount());
+    result.insert(result.end(), values.begin(), values.end());
     run.Clear();
   };
   for (auto [first, last] : changes.GetBlocks()) {
