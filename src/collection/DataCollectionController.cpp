@@ -70,8 +70,10 @@ bool DataCollectionController::Init() {
   const auto self = shared_from_this();
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), self);
   mDataCollection.SetDelegate(self);
-  mExperiment.GetDataWorld().SetDelegate(self);
-  mExperiment.GetDataWorld().SetRowReporter(self);
+  DataWorld& world = mExperiment.GetDataWorld();
+  world.SetDelegate(self);
+  world.SetRowReporter(self);
+  world.SetSensorFinder([](uint32_t id) { return SensorWorld::Instance()->GetSensorById(id); });
   DeviceManager::Instance()->AddDelegate(self);
   mReplayEngine.SetDelegate(self);
   return true;

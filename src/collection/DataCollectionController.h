@@ -321,8 +321,6 @@ class DataCollectionController final : public SensorWorldDelegate,
   bool AreRowReportsPaused() const EXCLUDES(mRowQueueMutex);
   void SendAddedRows() EXCLUDES(mRowQueueMutex);
   void SendChangedCells() EXCLUDES(mRowQueueMutex);
-  pp::VarDictionary DescribeChange(const ColumnChange& change,
-                                   const StoreCollection& dataSet) const;
 
   void SendDataSet(const char* method, unsigned dataSetId) const;
   pp::VarDictionary DescribeVideo(const _QorUdmMovieInfo& movie, unsigned videoId) const;

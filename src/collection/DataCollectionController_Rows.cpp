@@ -20,53 +20,38 @@ namespace {
 
 constexpr std::chrono::milliseconds kPauseBetweenReports{100};
 
-// The rows of a column and their cells as the client gets them. Cells that can't be shown are null.
-class CellList {
- public:
-  CellList(const StoreCollection& dataSet, const DataStore& store, unsigned visibleRows)
-      : mDataSet(dataSet),
-        mStore(store),
-        mIsNumeric(udm::PinnedColumn(store.GetDocumentId(), store.GetColumnId()).IsNumeric()),
-        mReadableRows(std::min(dataSet.GetRowCount(), visibleRows)) {}
+pp::VarArray RowNumbers(const RowRanges::Runs& runs) {
+  std::vector<pp::Var> rows;
+  for (const auto& [first, end] : runs)
+    for (int64_t row = first; row < end; ++row) rows.emplace_back(static_cast<int32_t>(row));
+  return pp::VarArray(std::move(rows));
+}
 
-  void Add(int64_t first, int64_t end) {
-    for (int64_t row = first; row < end; ++row) mRows.emplace_back(static_cast<int32_t>(row));
-    const int64_t readableEnd = std::min<int64_t>(end, mReadableRows);
-    if (first < readableEnd)
-      Read(static_cast<uint32_t>(first), static_cast<uint32_t>(readableEnd - first));
-    mValues.resize(mRows.size());
-  }
-
-  pp::VarArray TakeRows() { return pp::VarArray(std::move(mRows)); }
-  pp::VarArray TakeValues() { return pp::VarArray(std::move(mValues)); }
-
- private:
-  void Read(uint32_t first, uint32_t count) {
-    if (mIsNumeric) {
-      std::vector<double> numbers(count);
-      mStore.ReadValues(first, numbers, false);
-      for (const double number : numbers) {
-        if (std::isnan(number))
-          mValues.emplace_back();
-        else
-          mValues.emplace_back(number);
-      }
-      return;
+// The cells as the client gets them, null for those that can't be read or aren't shown yet.
+pp::VarArray ReadCells(const StoreCollection& dataSet, const DataStore& store,
+                       const RowRanges::Runs& runs, uint32_t visibleRows) {
+  const udm::PinnedColumn column(store.GetDocumentId(), store.GetColumnId());
+  const int64_t readableRows = std::min(dataSet.GetRowCount(), visibleRows);
+  std::vector<pp::Var> cells;
+  std::vector<double> numbers;
+  size_t count = 0;
+  for (const auto& [first, end] : runs) {
+    const int64_t readableEnd = std::min(end, readableRows);
+    if (first < readableEnd && column.IsNumeric()) {
+      numbers.resize(static_cast<size_t>(readableEnd - first));
+      store.ReadValues(static_cast<uint32_t>(first), numbers, false);
+      for (const double number : numbers)
+        cells.push_back(std::isnan(number) ? pp::Var() : pp::Var(number));
+    } else {
+      for (int64_t row = first; row < readableEnd; ++row)
+        dataSet.GetNth(static_cast<int>(store.GetColumnId()), static_cast<int>(row),
+                       cells.emplace_back());
     }
-    for (uint32_t row = first; row < first + count; ++row) {
-      pp::Var text;
-      mDataSet.GetNth(static_cast<int>(mStore.GetColumnId()), static_cast<int>(row), text);
-      mValues.push_back(std::move(text));
-    }
+    count += static_cast<size_t>(end - first);
+    cells.resize(count);
   }
-
-  const StoreCollection& mDataSet;
-  const DataStore& mStore;
-  const bool mIsNumeric;
-  const uint32_t mReadableRows;
-  std::vector<pp::Var> mRows;
-  std::vector<pp::Var> mValues;
-};
+  return pp::VarArray(std::move(cells));
+}
 
 }  // namespace
 
@@ -190,31 +175,30 @@ void DataCollectionController::SendChangedCells() {
     columns.swap(mUpdatedColumns);
   }
   pp::VarArray reports;
+  RowRanges::Runs runs;
+  pp::VarArray rows;
   for (const auto& [columnId, change] : columns) {
-    if (const auto dataSet = mExperiment.GetDataWorld().GetContainingStoreCollection(columnId)) {
-      reports.Append(DescribeChange(change, *dataSet));
-    } else {
+    const auto dataSet = mExperiment.GetDataWorld().GetContainingStoreCollection(columnId);
+    if (!dataSet) {
       Log("Failed to located store colletion for storeId=%d", static_cast<int>(columnId));
+      continue;
     }
+    // Columns tend to change in the same rows: they then share the list.
+    const auto changed =
+        change.rows.IsAll() ? RowRanges::Runs{{0, dataSet->GetRowCount()}} : change.rows.GetRuns();
+    if (std::exchange(runs, changed) != changed) rows = RowNumbers(changed);
+    Log("sending %u rows", rows.GetLength());
+
+    pp::VarDictionary report;
+    report.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
+    report.Set("columnId", static_cast<int32_t>(columnId));
+    report.Set("rows", rows);
+    report.Set("values", ReadCells(*dataSet, *change.store, changed,
+                                   mReplayEngine.GetVisibleRows(dataSet->GetId())));
+    report.Set("wholeColumnFlag", change.rows.IsAll());
+    reports.Append(report);
   }
   if (reports.GetLength() > 0) SendNotification("dw:data-column-values-updated", reports);
-}
-
-pp::VarDictionary DataCollectionController::DescribeChange(const ColumnChange& change,
-                                                           const StoreCollection& dataSet) const {
-  CellList cells(dataSet, *change.store, mReplayEngine.GetVisibleRows(dataSet.GetId()));
-  if (change.rows.IsAll()) cells.Add(0, dataSet.GetRowCount());
-  for (const auto& [first, end] : change.rows.GetRuns()) cells.Add(first, end);
-
-  const pp::VarArray rows = cells.TakeRows();
-  Log("sending %u rows", rows.GetLength());
-  pp::VarDictionary report;
-  report.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
-  report.Set("columnId", static_cast<int32_t>(change.store->GetColumnId()));
-  report.Set("rows", rows);
-  report.Set("values", cells.TakeValues());
-  report.Set("wholeColumnFlag", change.rows.IsAll());
-  return report;
 }
 
 void DataCollectionController::UnitChangedFinishedForColumn(int columnId) {
