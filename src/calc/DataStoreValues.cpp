@@ -6,8 +6,6 @@
 
 namespace qor::Evaluation {
 
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
-
 DataStoreValues::DataStoreValues(std::shared_ptr<DataStore> store) : mStore(std::move(store)) {}
 
 size_t DataStoreValues::size() const {

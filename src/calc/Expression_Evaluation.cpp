@@ -13,8 +13,6 @@
 namespace qor::Evaluation {
 namespace {
 
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
-
 // Formulas that hang on single rows are computed in runs of this many, so that everything in
 // between stays in the processor's cache.
 constexpr unsigned long kRunLength = 4096;

@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <exception>
 #include <functional>
+#include <limits>
 #include <map>
 #include <memory>
 #include <random>
@@ -31,6 +32,9 @@ namespace qor::Evaluation {
 class Context;
 class RowCache;
 class _Solution;
+
+// The empty cell.
+inline constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 // A sequence of numbers, NaN being the empty cell. What is bound to a context stands for a whole
 // column and is read by row number; what a computation returns holds one value for each changed

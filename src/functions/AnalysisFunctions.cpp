@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "document/qor_udm_data.h"
 #include "src/calc/FormulaHost.h"
@@ -11,8 +10,6 @@
 
 namespace qor::Functions {
 namespace {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 // The rows `first` to first + length - 1 of each data set's column.
 struct RowBlock {

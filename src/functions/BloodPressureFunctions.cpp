@@ -10,8 +10,6 @@
 namespace qor::Functions {
 namespace {
 
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
-
 // Recordings must last longer than this; and from then on the end of the deflation is watched for.
 constexpr double kShortest = 40;
 // The pressure drops so far within so many samples when the cuff is taken off.

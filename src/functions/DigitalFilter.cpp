@@ -2,15 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
 namespace qor::Functions {
 namespace {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 using Evaluation::SolutionValues;
 

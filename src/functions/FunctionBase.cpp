@@ -2,13 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "src/host/Logger.h"
 
 namespace qor::Functions {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 Error::Error(std::vector<std::string> texts) : mTexts(std::move(texts)) {
   for (const std::string& text : mTexts) mWhat += (mWhat.empty() ? "" : ", ") + text;

@@ -17,6 +17,7 @@
 namespace qor::Functions {
 
 using Evaluation::Context;
+using Evaluation::kNan;
 using Arguments = std::vector<std::shared_ptr<Evaluation::_Solution>>;
 
 enum class ArgType : uint32_t { kScalar = 0, kColumn = 1, kAny = 2 };

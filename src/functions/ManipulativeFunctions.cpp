@@ -10,8 +10,6 @@
 namespace qor::Functions {
 namespace {
 
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
-
 using Evaluation::SolutionValues;
 
 bool IsNumber(const Evaluation::_Solution& argument) {

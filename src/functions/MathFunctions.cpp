@@ -1,12 +1,9 @@
 #include "src/functions/MathFunctions.h"
 
 #include <cmath>
-#include <limits>
 
 namespace qor::Functions {
 namespace {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 // An argument's values for the changed rows: an array, or one number for all of them.
 class RowValues {

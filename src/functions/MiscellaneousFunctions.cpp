@@ -9,8 +9,6 @@
 namespace qor::Functions {
 namespace {
 
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
-
 using Evaluation::SolutionValues;
 
 struct RateSettings {

@@ -2,15 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "src/calc/FormulaHost.h"
 #include "src/platform/Numbers.h"
 
 namespace qor::Functions {
 namespace {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 // The mean of the window's values, whose weights fall from its width by one with each row away from
 // `center`.

@@ -2,14 +2,11 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 
 #include "src/platform/Numbers.h"
 
 namespace qor::Functions {
 namespace {
-
-constexpr double kNan = std::numeric_limits<double>::quiet_NaN();
 
 template <class Better>
 double Best(std::span<const double> values, Better better) {
