@@ -9,4 +9,7 @@ void Module_Instance::InitDataWorldMethods(RPCMessageServer& server) {
   AddMethods(server, remote::DataSetMethods());
   AddMethods(server, remote::ColumnMethods());
   AddMethods(server, remote::FormulaMethods());
+  AddMethods(server, remote::GraphMethods());
+  AddMethods(server, remote::NoteMethods());
+  AddMethods(server, remote::DocumentSettingMethods());
 }

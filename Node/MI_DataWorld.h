@@ -9,5 +9,8 @@ Methods ColumnGroupMethods();
 Methods DataSetMethods();
 Methods ColumnMethods();
 Methods FormulaMethods();
+Methods GraphMethods();
+Methods NoteMethods();
+Methods DocumentSettingMethods();
 
 }  // namespace remote

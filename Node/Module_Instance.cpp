@@ -89,6 +89,7 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
     InitExperimentMethods(server);
     InitAnalysisMethods(server);
     InitDataWorldMethods(server);
+    InitUdmMethods(server);
     InitBuiltInMethods(server);
   } catch (...) {
     Stop();

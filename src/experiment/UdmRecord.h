@@ -49,8 +49,8 @@ class UdmRecord {
  public:
   UdmRecord() = default;
   ~UdmRecord() { Destroy(&mRecord); }
-  UdmRecord(const UdmRecord&) = delete;
-  UdmRecord& operator=(const UdmRecord&) = delete;
+  UdmRecord(UdmRecord&& other) noexcept : mRecord(std::exchange(other.mRecord, {})) {}
+  UdmRecord& operator=(UdmRecord&&) = delete;
 
   // Lets go of what the record holds. A get of the library can then fill it.
   Record* Clear() {

@@ -18,9 +18,13 @@ class UdmWrapper {
  public:
   virtual ~UdmWrapper() = default;
 
+  // The object's id in its document; 0 for one that isn't there yet.
+  virtual unsigned GetId() const = 0;
+
   virtual std::vector<unsigned> GetAllObjectIds(unsigned docId) = 0;
 
-  // Takes over the keys that the dictionary has; Store() then writes just these.
+  // Takes over the keys that the dictionary has; Store() then writes just these. Fetch() first: a
+  // document may write some fields only together with others. False for a wrong dictionary.
   virtual bool ApplyDictionary(const pp::VarDictionary& dictionary) = 0;
   virtual pp::VarDictionary GetDictionary() const = 0;
 

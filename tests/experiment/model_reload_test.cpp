@@ -64,7 +64,7 @@ TEST_F(Reload, BringsBackDataSetsColumnsAndGroups) {
 
 TEST_F(Reload, TellsOfMetersUnlessTheyWereLeftOut) {
   UdmMeterInfo meter;
-  meter.SetColumnId(plot.trace);
+  meter.info->column_id = plot.trace;
   meter.Add(experiment->GetId());
   const std::string text = Export(*experiment);
   const std::string expected = "\"meters\":[" + Text(meter.GetDictionary()) + "]";

@@ -60,4 +60,10 @@ class Host {
   }
 }
 
-module.exports = { Host, native };
+// What call() gives for parameters that a method refuses, and for work that fails.
+const refused = (method) => ({
+  error: { code: -32602, message: `Invalid Parameter(s) [method:'${method}']` },
+});
+const failed = (message) => ({ error: { code: -32000, message } });
+
+module.exports = { Host, failed, native, refused };
