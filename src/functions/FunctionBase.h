@@ -12,8 +12,8 @@
 #include "src/calc/Expression_Evaluation.h"
 
 // The built-in functions of formulas. Everything known about a function stands in one row of the
-// table in Database.cpp; what it computes stands in a class of its own, derived from one of the
-// three shapes below.
+// table in Database.cpp. What it computes is a plain formula of numbers (see MathFunctions.h), or a
+// class of its own, derived from one of the three shapes below.
 namespace qor::Functions {
 
 using Evaluation::Context;
