@@ -101,10 +101,10 @@ class DataCollectionController final : public SensorWorldDelegate,
   // ---- what changed in the data, for the client. Any thread.
 
   // Rows are queued and sent together, about ten times a second.
-  void UpdateDataSetRowAdded(unsigned dataSetId, int row) override {
-    QueueRowAdded(dataSetId, row);
+  void UpdateDataSetRowAdded(unsigned dataSetId, int row, int count) override {
+    QueueRowAdded(dataSetId, row, count);
   }
-  void QueueRowAdded(unsigned dataSetId, int row) EXCLUDES(mRowQueueMutex);
+  void QueueRowAdded(unsigned dataSetId, int row, int count = 1) EXCLUDES(mRowQueueMutex);
 
   // Row -1 with count 0 asks for the whole column.
   void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override

@@ -66,17 +66,17 @@ bool DataCollectionController::AreRowReportsPaused() const {
   return mRowReportPauses > 0;
 }
 
-void DataCollectionController::QueueRowAdded(unsigned dataSetId, int row) {
+void DataCollectionController::QueueRowAdded(unsigned dataSetId, int row, int count) {
   MutexLock lock(mRowQueueMutex);
   if (!HasQueuedRows()) mRowQueueCondition.NotifyAll();
   if (!mAddedRows.empty()) {
     AddedRow& last = mAddedRows.back();
     if (last.dataSetId == dataSetId && last.rowIndex + last.count == row) {
-      ++last.count;
+      last.count += count;
       return;
     }
   }
-  mAddedRows.push_back({dataSetId, row, 1});
+  mAddedRows.push_back({dataSetId, row, count});
 }
 
 void DataCollectionController::UpdateDataForColumn(std::shared_ptr<DataStore> store, int row,

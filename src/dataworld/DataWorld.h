@@ -213,7 +213,7 @@ class DataWorld {
   void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) const;
   void OnStrikethroughChanged(uint32_t dataSetId, uint32_t columnId, pp::VarArray rows) const;
   void UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int row, uint32_t count) const;
-  void UpdateDataSetRowAdded(uint32_t dataSetId, int row) const;
+  void UpdateDataSetRowAdded(uint32_t dataSetId, int row, int count = 1) const;
   void FlushDirtyRows() const;
 
  private:

@@ -161,8 +161,9 @@ void DataWorld::UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int
   if (const auto reporter = mRowReporter.Lock()) reporter->UpdateDataForColumn(store, row, count);
 }
 
-void DataWorld::UpdateDataSetRowAdded(uint32_t dataSetId, int row) const {
-  if (const auto reporter = mRowReporter.Lock()) reporter->UpdateDataSetRowAdded(dataSetId, row);
+void DataWorld::UpdateDataSetRowAdded(uint32_t dataSetId, int row, int count) const {
+  if (const auto reporter = mRowReporter.Lock())
+    reporter->UpdateDataSetRowAdded(dataSetId, row, count);
 }
 
 void DataWorld::FlushDirtyRows() const {

@@ -13,7 +13,7 @@ class RowReporter {
   // Rows `row` to row + count - 1 of the column changed. Row -1 with count 0: all of it did.
   virtual void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) = 0;
 
-  virtual void UpdateDataSetRowAdded(unsigned dataSetId, int row) = 0;
+  virtual void UpdateDataSetRowAdded(unsigned dataSetId, int row, int count) = 0;
 
   // Sends what waits now rather than at the next round.
   virtual void FlushDirtyRows() = 0;

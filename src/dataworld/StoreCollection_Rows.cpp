@@ -414,8 +414,7 @@ bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
 void StoreCollection::LoadRows(uint32_t count) {
   SetRowCount(count);
   mCoveredRows = count;  // calculated columns are loaded with their values
-  for (uint32_t row = 0; row < count; ++row)
-    World().UpdateDataSetRowAdded(mDataSetId, static_cast<int>(row));
+  if (count > 0) World().UpdateDataSetRowAdded(mDataSetId, 0, static_cast<int>(count));
 }
 
 void StoreCollection::PreallocateStores(uint32_t count) {

@@ -20,7 +20,7 @@ class Recorder : public DataWorldDelegate, public RowReporter {
     Note("rows " + std::to_string(store->GetColumnId()) + ": " + std::to_string(row) + "+" +
          std::to_string(count));
   }
-  void UpdateDataSetRowAdded(unsigned, int) override {}
+  void UpdateDataSetRowAdded(unsigned, int, int) override {}
   void FlushDirtyRows() override { Note("flush"); }
   void UnitChangedFinishedForColumn(int) override {}
 
