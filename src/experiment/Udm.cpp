@@ -5,6 +5,7 @@
 #include <limits>
 #include <string_view>
 
+#include "src/dataworld/datarelay/data.h"
 #include "src/devices/InstrumentProfile.h"
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/Application.h"
@@ -315,6 +316,14 @@ QorUdmCVSCurrentRange Udm::Convert(CVSCurrentRange range) {
 
 CVSCurrentRange Udm::Convert(QorUdmCVSCurrentRange range) {
   return ConvertRange<CVSCurrentRange>(range);
+}
+
+std::string Udm::GetDataSharingStatusJSON() const {
+  return UdmText(UdmOwnedText(data_get_status(mDocumentId)).get());
+}
+
+std::string Udm::GetDataSharingColumnJSON(unsigned columnId) const {
+  return UdmText(UdmOwnedText(data_get_col(mDocumentId, columnId)).get());
 }
 
 }  // namespace qor
