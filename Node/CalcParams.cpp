@@ -81,7 +81,9 @@ void CalcParams::ReadFormula(const pp::Var& parsed) {
   }
   if (mExpression.IsEmpty()) throw Error::kInvalidExpression;
   ExpressionPackage package;
-  package.SetExpression(mExpression);
+  // An unknown function, a missing argument, operators without operands: it could never be
+  // computed.
+  if (package.SetExpression(mExpression)) throw Error::kInvalidExpression;
   for (const unsigned groupId : package.GetOrderedColumnIds()) mDependentGroups.push_back(groupId);
 }
 
