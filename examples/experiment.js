@@ -112,9 +112,10 @@ async function main() {
     return !after || before.values.some((value, row) => value !== after.values[row]);
   });
   if (lost.length > 0) throw new Error(`Lost: ${lost.map(({ name }) => name).join(', ')}`);
-  const [graph] = lab.graphsOf(reopened.experimentId);
-  const [keptFit] = graph.curveFits;
-  if (String(keptFit.coeffs) !== String(fit.coefficients)) throw new Error('Lost: the fit');
+  const graph = lab.graphsOf(reopened.experimentId).find(({ title }) => title === 'Cooling tea');
+  if (String(graph?.curveFits?.[0]?.coeffs) !== String(fit.coefficients)) {
+    throw new Error('Lost: the fit');
+  }
   console.log(`${columns.length} columns with ${time.values.length} rows each, the graph ` +
     `"${graph.title}" and its fit: nothing was lost.`);
   console.log(`The note says "${notes.text}" As CSV it begins:`);
