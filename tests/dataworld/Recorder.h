@@ -61,4 +61,25 @@ class Recorder : public DataWorldDelegate, public RowReporter {
   std::vector<std::string> mNotes;
 };
 
+// A model whose reports are noted.
+class RecordedModel : public Model {
+ public:
+  RecordedModel() {
+    world.SetDelegate(recorder);
+    world.SetRowReporter(recorder);
+  }
+
+  // The note of a report of rows, written "first+count".
+  static std::string Rows(const std::shared_ptr<DataStore>& store, const std::string& rows) {
+    return "rows " + std::to_string(store->GetColumnId()) + ": " + rows;
+  }
+  // Runs the experiment's loop until everything that is due within 30 ms has run.
+  void RunLoop() {
+    loop.PostWork([this] { loop.PostQuit(); }, 30);
+    loop.Run();
+  }
+
+  std::shared_ptr<Recorder> recorder = std::make_shared<Recorder>();
+};
+
 }  // namespace qor

@@ -4,11 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "src/calc/CalcChangeSet.h"
-#include "src/dataworld/SensorStore.h"
-#include "src/dataworld/TimeStore.h"
-#include "src/devices/Data.h"
 #include "src/platform/LogOutput.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/Recorder.h"
 
@@ -24,22 +20,7 @@ using testing::Pair;
 const std::string kCircular =
     "CalcChangeSet::Sort: Detected circular dependency between calc columns ";
 
-class ModelFollow : public testing::Test, public Model {
- protected:
-  ModelFollow() {
-    world.SetDelegate(recorder);
-    world.SetRowReporter(recorder);
-  }
-  static std::string Rows(const std::shared_ptr<DataStore>& store, const std::string& rows) {
-    return "rows " + std::to_string(store->GetColumnId()) + ": " + rows;
-  }
-  // Runs the experiment's loop until everything that is due within 30 ms has run.
-  void RunLoop() {
-    loop.PostWork([this] { loop.PostQuit(); }, 30);
-    loop.Run();
-  }
-  std::shared_ptr<Recorder> recorder = std::make_shared<Recorder>();
-};
+class ModelFollow : public testing::Test, public RecordedModel {};
 
 TEST_F(ModelFollow, EditsWithinTwentyMillisecondsAreOneRecomputation) {
   const auto x = AddColumn("X", {1, 2, 3, 4, 5});
@@ -241,73 +222,6 @@ TEST_F(ModelFollow, ConstantsAndPointsCountAtOnce) {
   EXPECT_TRUE(world.GetConstants().ChangeUserConstant(constant));
   Settle();
   EXPECT_THAT(Values(scaled)[0], testing::IsNan());
-}
-
-// ---- rows that arrive
-
-class Intake : public ModelFollow {
- protected:
-  Intake() {
-    time = dataSet->CreateTimeStore(1.0, kQorUdmTimeUnitSeconds, 0);
-    for (const char* name : {"A", "B"}) {
-      SensorInfo info;
-      info.name = name;
-      sensors.push_back(
-          std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId())));
-      stores.push_back(dataSet->CreateSensorStore(sensors.back()));
-    }
-  }
-  static std::shared_ptr<Data> At(double seconds, double value) {
-    auto data = std::make_shared<Data>();
-    data->kind = Data::kCalibrated;
-    data->time = seconds;
-    data->rawValue = data->calibratedValue = value;
-    return data;
-  }
-  std::shared_ptr<TimeStore> time;
-  std::vector<std::shared_ptr<Sensor>> sensors;
-  std::vector<std::shared_ptr<SensorStore>> stores;
-};
-
-TEST_F(Intake, OneRowForOneTime) {
-  dataSet->AddSensorTimedData(sensors[0], At(1, 10));
-  dataSet->AddSensorTimedData(sensors[0], At(3, 30));
-  recorder->Take();
-  dataSet->AddSensorTimedData(sensors[1], At(3, 31));
-  EXPECT_THAT(recorder->Take(), ElementsAre(Rows(stores[1], "1+1"), Rows(time, "1+1")));
-  dataSet->AddSensorTimedData(sensors[1], At(2, 21));  // late: a row between the others
-  EXPECT_THAT(recorder->Take(),
-              ElementsAre(Rows(stores[0], "1+2"), Rows(stores[1], "1+2"), Rows(time, "1+2")));
-  dataSet->AddSensorTimedData(sensors[0], At(kEmpty, 99));  // a time that can't be stored
-  EXPECT_THAT(recorder->Take(), IsEmpty());
-
-  EXPECT_THAT(Values(time), ElementsAre(1, 2, 3));
-  EXPECT_THAT(Values(stores[0]), ElementsAre(10, testing::IsNan(), 30));
-  EXPECT_THAT(Values(stores[1]), ElementsAre(testing::IsNan(), 21, 31));
-}
-
-TEST_F(Intake, AMissingCompanionMovesNoDrop) {
-  EXPECT_TRUE(dataSet->AppendVolumeData(sensors[0], At(0, 1), {{sensors[1], At(0, 7.1)}}));
-  EXPECT_FALSE(dataSet->AppendVolumeData(sensors[0], At(0, 2), {{sensors[1], nullptr}}));
-  EXPECT_TRUE(dataSet->AppendVolumeData(sensors[0], At(0, 3), {{sensors[1], At(0, 7.3)}}));
-  EXPECT_THAT(Values(stores[0]), ElementsAre(1, 2, 3));
-  EXPECT_THAT(Values(stores[1]), ElementsAre(7.1, testing::IsNan(), 7.3));
-}
-
-TEST_F(Intake, ColumnsForTheEndOfACollectionWaitForIt) {
-  const auto pulse = AddFormula("P", Expression(Call("pulse", {Group(stores[0]), Group(time)})));
-  const auto peaks =
-      AddFormula("O", Expression(Call("oscillatoryPeaks", {Group(stores[0]), Group(time)})));
-  Settle();
-  for (int i = 0; i < 5; ++i) dataSet->AddSensorTimedData(sensors[0], At(i, i));
-  Settle();
-  EXPECT_EQ(pulse->GetCount() + peaks->GetCount(), 0u);
-
-  recorder->Take();
-  dataSet->UpdateEndOfCollectionCalcColumns();
-  Settle();
-  EXPECT_EQ(peaks->GetCount(), 5u);
-  EXPECT_THAT(recorder->Take(), Contains(HasSubstr("live")));
 }
 
 }  // namespace

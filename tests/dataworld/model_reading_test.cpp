@@ -1,0 +1,128 @@
+// Values and pairs of values for analysis, and the units of what is computed from columns.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include "src/dataworld/SensorStore.h"
+#include "src/sensors/Sensor.h"
+#include "tests/dataworld/Model.h"
+
+namespace qor {
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Pairs : public testing::Test, public Model {
+ protected:
+  int Column(std::vector<double> values) {
+    return static_cast<int>(AddColumn("C", std::move(values))->GetColumnId());
+  }
+  static std::vector<int> RowsOf(const std::vector<DataPair>& pairs) {
+    std::vector<int> rows;
+    for (const DataPair& pair : pairs) rows.push_back(pair.row);
+    return rows;
+  }
+};
+
+TEST_F(Pairs, LeaveOutRowsWithoutANumber) {
+  const int x = Column({1, 2, kEmpty, 4}), y = Column({10, 20, 30, 40});
+  const auto rows = [&](int first, int last) {
+    return RowsOf(dataSet->GetDataPairs(x, y, first, last));
+  };
+  EXPECT_THAT(rows(0, 3), ElementsAre(0, 1, 3));
+  EXPECT_THAT(rows(0, 2'000'000'000), ElementsAre(0, 1, 3));
+  EXPECT_THAT(rows(2, 3), IsEmpty());  // the first row decides
+  EXPECT_THAT(rows(1, 1), IsEmpty());
+  EXPECT_THAT(rows(-1, 3), IsEmpty());
+
+  DataPair pair;
+  EXPECT_TRUE(dataSet->GetNonInterpolatedDataPair(x, y, 3, pair));
+  EXPECT_EQ(pair.x + pair.y, 44);
+  EXPECT_FALSE(dataSet->GetNonInterpolatedDataPair(x, 4711, 3, pair));
+}
+
+TEST_F(Pairs, AroundARowReachPastGaps) {
+  const int full = Column({0, 1, 2, 3, 4, 5}), gap = Column({0, 1, kEmpty, 3, 4, 5});
+  int center = 9;
+  const auto rows = [&](int column, int row, int halfWidth) {
+    return RowsOf(dataSet->GetCenteredDataPairs(column, full, row, halfWidth, center));
+  };
+  EXPECT_THAT(rows(full, 3, 1), ElementsAre(2, 3, 4));
+  EXPECT_EQ(center, 1);
+  EXPECT_THAT(rows(gap, 3, 1), ElementsAre(1, 3, 4));
+  EXPECT_EQ(center, 1);
+  EXPECT_THAT(rows(full, 0, 1), ElementsAre(0, 1));
+  EXPECT_EQ(center, 0);
+  EXPECT_THAT(rows(full, 4, 2'000'000'000), ElementsAre(0, 1, 2, 3, 4, 5));
+  EXPECT_EQ(center, 4);
+  EXPECT_THAT(rows(full, 3, 0), ElementsAre(3));
+  EXPECT_THAT(rows(full, 3, -1), IsEmpty());
+  EXPECT_THAT(rows(gap, 2, 1), IsEmpty());
+}
+
+TEST_F(Pairs, SingleValuesAndTheLastOne) {
+  const int column = Column({1, 2, kEmpty, kEmpty}), empty = Column({kEmpty, kEmpty});
+  double value = 0;
+  EXPECT_TRUE(dataSet->GetNonInterpolatedValue(column, 1, value));
+  EXPECT_EQ(value, 2);
+  EXPECT_FALSE(dataSet->GetNonInterpolatedValue(column, 2, value));
+  EXPECT_FALSE(dataSet->GetNonInterpolatedValue(column, 4, value));
+  EXPECT_EQ(dataSet->GetLastValidRowIndex(column, -1), 1u);
+  EXPECT_EQ(dataSet->GetLastValidRowIndex(column, 10), 1u);
+  EXPECT_EQ(dataSet->GetLastValidRowIndex(column, 0), 0u);
+  EXPECT_EQ(dataSet->GetLastValidRowIndex(empty, -1), 0xFFFFFFFF);
+  EXPECT_EQ(dataSet->GetLastValidRowIndex(4711, -1), 0xFFFFFFFF);
+}
+
+class Units : public testing::Test, public Model {
+ protected:
+  std::shared_ptr<CalcStore> AddWithUnit(const std::string& unit, const Expression& formula) {
+    auto store = AddFormula("F", formula);
+    store->GetGroup()->SetUnit(unit, false, false);
+    return store;
+  }
+  static std::string UnitOf(const std::shared_ptr<DataStore>& store) {
+    return store->GetGroup()->GetParams()->units;
+  }
+};
+
+TEST_F(Units, FollowThoseOfTheInputs) {
+  SensorInfo info;
+  info.name = "Motion";
+  for (const auto& [unit, slope] : {std::pair{"m", 1.0}, {"cm", 100.0}}) {
+    Conversion conversion;
+    conversion.units = unit;
+    conversion.slope = slope;
+    info.conversions.push_back(std::make_shared<Conversion>(conversion));
+  }
+  const auto position = dataSet->CreateSensorStore(
+      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId())));
+  const auto other = AddColumn("O");
+  const auto velocity = AddWithUnit("m/s", Group(position) << "*" << 2.0);
+  const auto acceleration = AddWithUnit("m/s/s", Group(velocity) << "*" << 2.0);
+  const auto angle = AddWithUnit("rad", Group(position) << "*" << 3.0);
+  const auto unrelated = AddWithUnit("m", Group(other) << "*" << 2.0);
+  EXPECT_TRUE(world.CreateStoreCollection(nullptr, dataSet.get()));  // shares the groups
+  EXPECT_TRUE(world.ChangeUnit(position->GetColumnId(), "cm"));
+  EXPECT_EQ(UnitOf(position), "cm");
+  EXPECT_EQ(UnitOf(velocity), "cm/s");
+  EXPECT_EQ(UnitOf(acceleration), "cm/s/s");
+  EXPECT_EQ(UnitOf(angle), "rad");
+  EXPECT_EQ(UnitOf(unrelated), "m");
+}
+
+TEST_F(Units, GoOnceAroundACircle) {
+  const auto position = AddColumn("P");
+  const auto a = AddWithUnit("m", Group(position) << "*" << 2.0);
+  const auto b = AddWithUnit("m", Group(a) << "*" << 2.0);
+  DataGroupParams params = *a->GetGroup()->GetParams();
+  params.expression = Group(b) << "+" << Group(position);
+  world.UpdateGroupCalcParams(a->GetGroupId(), params);
+  dataSet->OnStoreUnitChanged(position->GetColumnId(), "m", "km");
+  EXPECT_EQ(UnitOf(a), "km");
+  EXPECT_EQ(UnitOf(b), "km");
+}
+
+}  // namespace
+}  // namespace qor
