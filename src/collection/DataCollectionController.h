@@ -26,8 +26,6 @@
 #include "src/sensors/SensorWorld.h"
 #include "src/sensors/SensorWorldDelegate.h"
 
-struct _QorUdmMovieInfo;
-
 namespace qor {
 
 class CVSProfile;
@@ -323,7 +321,6 @@ class DataCollectionController final : public SensorWorldDelegate,
   void SendChangedCells() EXCLUDES(mRowQueueMutex);
 
   void SendDataSet(const char* method, unsigned dataSetId) const;
-  pp::VarDictionary DescribeVideo(const _QorUdmMovieInfo& movie, unsigned videoId) const;
 
   Experiment& mExperiment;
   const pp::MessageLoop mMessageLoop;

@@ -1,4 +1,4 @@
-// Data sets, columns and graphs that the client asks for.
+// Data sets and columns that the client asks for.
 
 #include <algorithm>
 #include <list>
@@ -14,7 +14,6 @@
 #include "src/dataworld/WavelengthStore.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
-#include "src/experiment/UdmGraphInfo.h"
 #include "src/experiment/UdmRecord.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
@@ -224,68 +223,6 @@ pp::VarDictionary DataCollectionController::GetSparkLines(unsigned documentId) c
   style.Set("points", graph->show_point_protectors);
   result.Set("style", style);
   return result;
-}
-
-// ---- graphs and layout
-
-unsigned DataCollectionController::AddAuxGraph(const UdmGraphInfo& graph) {
-  return graph.AddAux();
-}
-
-bool DataCollectionController::UpdateAuxGraph(unsigned graphId, const pp::Var& settings) {
-  return UdmGraphInfo(mExperiment.GetId(), graphId).ChangeAux(settings);
-}
-
-bool DataCollectionController::DeleteAuxGraph(unsigned graphId) {
-  return UdmGraphInfo(mExperiment.GetId(), graphId).RemoveAux();
-}
-
-pp::Var DataCollectionController::ComputeLegacyLayout() {
-  const uint32_t document = mExperiment.GetId();
-  bool graphs[] = {true, false, false};
-  UdmGraphInfo graph(document);
-  const unsigned graphCount = graph.Count();
-  for (unsigned n = 0; n < graphCount; ++n) {
-    if (!graph.FetchNth(n)) {
-      Log(LogLevel::kWarning, "Could not fetch graph info for graph %d", static_cast<int>(n));
-    } else if (const uint32_t index = graph.info->graph_index; index >= 1 && index <= 3) {
-      graphs[index - 1] = graph.info->visible;
-    }
-  }
-
-  bool table = false;
-  for (uint32_t n = qor_udm_page_table_count(document); n-- > 0 && !table;) {
-    _QorUdmTableInfo info;  // owns nothing
-    table = qor_udm_page_table_get_info(document, qor_udm_page_table_get_nth(document, n), &info) &&
-            info.visible;
-  }
-  bool meter = false;
-  for (uint32_t n = qor_udm_page_meter_count(document); n-- > 0 && !meter;) {
-    UdmRecord<_QorUdmMeterInfo, qor_udm_meter_info_destroy> info;
-    meter = qor_udm_page_meter_get_info(document, qor_udm_page_meter_get_nth(document, n),
-                                        info.Clear()) &&
-            info->meter_visibility_override == kQorUdmMeterUserVisibilityShown;
-  }
-  bool video = false;
-  for (uint32_t n = qor_udm_page_movie_count(document); n-- > 0 && !video;) {
-    UdmRecord<_QorUdmMovieInfo, qor_udm_movie_info_destroy> info;
-    video = qor_udm_page_movie_get_info(document, qor_udm_page_movie_get_nth(document, n),
-                                        info.Clear()) &&
-            info->visible;
-  }
-  UdmRecord<_QorUdmNotesPageInfo, qor_udm_notes_page_info_destroy> notes;
-  const bool hasNotes = qor_udm_page_notes_get(document, notes.Clear());
-
-  pp::VarDictionary flags;
-  flags.Set("graph_1", graphs[0]);
-  flags.Set("graph_2", graphs[1]);
-  flags.Set("graph_3", graphs[2]);
-  flags.Set("table", table);
-  flags.Set("meter", meter);
-  flags.Set("notes", hasNotes && notes->visible);
-  flags.Set("video", video);
-  flags.Set("configurator", false);
-  return flags;
 }
 
 }  // namespace qor

@@ -7,6 +7,7 @@
 
 #include "document/qor_udm_cells.h"
 #include "src/collection/DataCollectionController.h"
+#include "src/collection/Notification.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -155,8 +156,8 @@ void DataCollectionController::SendAddedRows() {
   pp::VarArray reports;
   for (const AddedRow& run : runs) {
     pp::VarDictionary report;
-    report.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
-    report.Set("dataSetId", static_cast<int32_t>(run.dataSetId));
+    report.Set("experimentId", Id(mExperiment.GetId()));
+    report.Set("dataSetId", Id(run.dataSetId));
     report.Set("rowIndex", run.rowIndex);
     report.Set("count", run.count);
     reports.Append(report);
@@ -190,8 +191,8 @@ void DataCollectionController::SendChangedCells() {
     Log("sending %u rows", rows.GetLength());
 
     pp::VarDictionary report;
-    report.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
-    report.Set("columnId", static_cast<int32_t>(columnId));
+    report.Set("experimentId", Id(mExperiment.GetId()));
+    report.Set("columnId", Id(columnId));
     report.Set("rows", rows);
     report.Set("values", ReadCells(*dataSet, *change.store, changed,
                                    mReplayEngine.GetVisibleRows(dataSet->GetId())));
@@ -204,7 +205,7 @@ void DataCollectionController::SendChangedCells() {
 void DataCollectionController::UnitChangedFinishedForColumn(int columnId) {
   pp::VarDictionary params;
   params.Set("columnId", columnId);
-  params.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
+  params.Set("experimentId", Id(mExperiment.GetId()));
   SendNotification("dw:unit-change-finished", params);
 }
 

@@ -1,6 +1,7 @@
 // The settings of the collection, as the client changes and hears them.
 
 #include "src/collection/DataCollectionController.h"
+#include "src/collection/Notification.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -72,7 +73,7 @@ void DataCollectionController::SettingsChanged() {
     });
   }
   pp::VarDictionary params = GetDCParamsDict();
-  params.Set("experimentId", static_cast<int32_t>(mExperiment.GetId()));
+  params.Set("experimentId", Id(mExperiment.GetId()));
   SendNotification("settings-changed", params);
 }
 
