@@ -16,6 +16,7 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
 
 namespace remote {
 
@@ -141,6 +142,19 @@ void TurnIntoNumbers(std::vector<std::pair<int, pp::Var>>& cells) {
   }
 }
 
+// As people write numbers, with as many digits as it takes to read the same value back.
+std::string NumberText(double value) {
+  int digits = 15;
+  std::string text = qor::FormatDouble(value, digits);
+  while (digits < 17 && qor::ParseDouble(text) != value) text = qor::FormatDouble(value, ++digits);
+  return text;
+}
+
+void TurnIntoTexts(std::vector<std::pair<int, pp::Var>>& cells) {
+  for (auto& [row, value] : cells)
+    if (value.is_number()) value = NumberText(value.AsDouble());
+}
+
 pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, bool trim) {
   for (const auto& [row, value] : typed.cells) {
     if (row >= 0) continue;
@@ -152,7 +166,10 @@ pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, b
     return Module_Instance::ErrorVar("Column " + UnsignedText(columnId) +
                                      " could not be change to text/categorical type.");
   }
-  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric()) TurnIntoNumbers(typed.cells);
+  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric())
+    TurnIntoNumbers(typed.cells);
+  else
+    TurnIntoTexts(typed.cells);
   return DoneOr(in.dataWorld.UpdateData(columnId, typed.cells, trim),
                 "Could not update values of column " + UnsignedText(columnId) +
                     "See qor-native-modules log for details.");
