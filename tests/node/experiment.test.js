@@ -26,13 +26,17 @@ async function error(method, params = {}) {
   return (await host.call(method, { experimentId: 0, ...params })).error;
 }
 
-const importCsv = (content, options) => result('import', { path: 'a.csv', format: 'csv', content, ...options });
+const importCsv = (content, options) =>
+  result('import', { path: 'a.csv', format: 'csv', content, ...options });
 const exportAs = (format, options) => result('export', { name: 'a', format, ...options });
 
 test('needs "init"', async () => {
   await host.call('uninit');
   assert.deepEqual(await host.call('create-experiment'), notInitialized);
-  assert.deepEqual(await host.call('import', { path: '', format: 'csv', content: '1\n' }), notInitialized);
+  assert.deepEqual(
+    await host.call('import', { path: '', format: 'csv', content: '1\n' }),
+    notInitialized,
+  );
   const { message } = await error('sync');
   assert.equal(message, "Experiment not created [method:'sync']");
 });
@@ -47,13 +51,17 @@ test('opens experiments, the last one being the active one', async () => {
     experimentId: second,
   });
   // The notification came before the reply.
-  const started = host.received.map((text) => JSON.parse(text)).find((m) => m.method === 'dw:session-started');
+  const started = host.received
+    .map((text) => JSON.parse(text))
+    .find((m) => m.method === 'dw:session-started');
   assert.equal(started.params.experimentId, second);
   assert.equal(started.params.sessionType, 'ManualEntry');
 
   await result('experiment-closing');
-  assert.equal((await error('sync', { experimentId: second })).message,
-    `experiment id ${second} is not valid. [method:'sync']`);
+  assert.equal(
+    (await error('sync', { experimentId: second })).message,
+    `experiment id ${second} is not valid. [method:'sync']`,
+  );
   assert.deepEqual(await result('experiment-starting', {}), { experimentId: first });
 });
 
@@ -62,8 +70,14 @@ test('finds experiments by numbers only', async () => {
   assert.equal(await result('sync', { experimentId: experimentId + 0.9 }), null);
   const { code, message } = await error('sync', { experimentId: '2' });
   assert.equal(code, -32602);
-  assert.match(message, /^Params missing `experimentId` \(.*\)\. This is a required property for this RPC\. \[method:'sync'\]$/);
-  assert.equal((await host.call('sync', [1])).error.message, "Expecting params to be a dictionary. [method:'sync']");
+  assert.match(
+    message,
+    /^Params missing `experimentId` \(.*\)\. This is a required property for this RPC\. \[method:'sync'\]$/,
+  );
+  assert.equal(
+    (await host.call('sync', [1])).error.message,
+    "Expecting params to be a dictionary. [method:'sync']",
+  );
 });
 
 test('imports tables in both number styles and exports them', async () => {
@@ -96,11 +110,14 @@ test('exports again only what has changed', async () => {
   await importCsv('t,y\n0,1\n');
   const { age } = await exportAs('xml');
   assert.deepEqual(await exportAs('xml', { age }), { age });
-  await result('set-experiment-name', { name: 'Pendulum' });
+  // Notes are no part of the tables, whose export comes in between.
+  await result('set-notes-state', { text: 'Careful', visible: true });
+  await exportAs('csv');
   const changed = await exportAs('xml', { age });
-  assert.match(changed.fileString, /Pendulum/);
+  assert.match(changed.fileString, /Careful/);
   assert.notEqual(changed.age, age);
   assert.deepEqual(await result('document-age'), { age: changed.age });
+  assert.deepEqual(await exportAs('xml', { age: changed.age }), { age: changed.age });
 });
 
 test('reads what a document says about itself without opening it', async () => {
