@@ -49,6 +49,15 @@ void get_targets(const xmlNode* element, _QorUdmAnnotationInfo* out) {
   out->targets = new_array(targets);
 }
 
+void get_annotation(const xmlNode* element, uint32_t id, _QorUdmAnnotationInfo* out) {
+  out->id = id;
+  get_fields(element, out, kAnnotationFields);
+  get_targets(element, out);
+  if (!appearance_node_to_info(element, &out->appearance_count, &out->appearances)) {
+    UDM_LOG(kLogAllocation, "Unable to generate annotation multi-graph appearances from xml node.");
+  }
+}
+
 void fill_annotation(xmlNodePtr element, const _QorUdmAnnotationInfo& info) {
   add_fields(element, &info, kAnnotationFields);
   xmlAddChild(element, new_targets(element->doc, info));
@@ -118,15 +127,12 @@ uint32_t qor_udm_page_annotation_add(QorUdmDocumentId doc, const _QorUdmAnnotati
 
 bool qor_udm_page_annotation_get_info(QorUdmDocumentId doc, uint32_t id,
                                       _QorUdmAnnotationInfo* out) {
-  return get_object(doc, kAnnotation, id, out, [&](const xmlNode* element) {
-    out->id = id;
-    get_fields(element, out, kAnnotationFields);
-    get_targets(element, out);
-    if (!appearance_node_to_info(element, &out->appearance_count, &out->appearances)) {
-      UDM_LOG(kLogAllocation,
-              "Unable to generate annotation multi-graph appearances from xml node.");
-    }
-  });
+  return get_object(doc, kAnnotation, id, out,
+                    [&](const xmlNode* element) { get_annotation(element, id, out); });
+}
+
+Objects<_QorUdmAnnotationInfo> udm::AllAnnotations(QorUdmDocumentId document) {
+  return get_all_objects<_QorUdmAnnotationInfo>(document, kAnnotation, get_annotation);
 }
 
 bool qor_udm_page_annotation_set_info(QorUdmDocumentId doc, uint32_t id,

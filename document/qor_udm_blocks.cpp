@@ -48,6 +48,14 @@ Block* find_block(const QorUdmDocument& document, const char* name) REQUIRES_SHA
   return nullptr;
 }
 
+void get_datamark(const xmlNode* element, uint32_t id, _QorUdmDataMark* out) {
+  out->id = id;
+  get_fields(element, out, kMarkFields);
+  if (!appearance_node_to_info(element, &out->appearance_count, &out->appearances)) {
+    UDM_LOG(kLogAllocation, "Unable to generate appearances from xml nodes.");
+  }
+}
+
 }  // namespace
 
 void qor_udm_document_load_blocks(Change& change) NO_THREAD_SAFETY_ANALYSIS {
@@ -211,13 +219,21 @@ bool qor_udm_datamark_get(QorUdmDocumentId doc, uint32_t id, _QorUdmDataMark* ou
   *out = {};
   qor::ReaderLock lock(document->lock);
   const QorUdmNode* mark = document->objects.Find(id, kQorUdmNodeDataMark);
-  if (mark == nullptr) return true;
-  out->id = id;
-  get_fields(mark->element, out, kMarkFields);
-  if (!appearance_node_to_info(mark->element, &out->appearance_count, &out->appearances)) {
-    UDM_LOG(kLogAllocation, "Unable to generate appearances from xml nodes.");
-  }
+  if (mark != nullptr) get_datamark(mark->element, id, out);
   return true;
+}
+
+Objects<_QorUdmDataMark> udm::AllDataMarks(QorUdmDocumentId document) {
+  Objects<_QorUdmDataMark> all;
+  const DocumentRef open = get_document(document);
+  if (open == nullptr) return all;
+  qor::ReaderLock lock(open->lock);
+  for (const ObjectIndex::Entry& object : open->objects) {
+    if (object->type != kQorUdmNodeDataMark) continue;
+    get_datamark(object->element, object.id,
+                 &all.emplace_back(object.id, _QorUdmDataMark()).second);
+  }
+  return all;
 }
 
 uint32_t qor_udm_datamark_count(QorUdmDocumentId doc) {

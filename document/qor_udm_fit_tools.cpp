@@ -79,6 +79,20 @@ const char* set_measurement_tool(xmlNodePtr element, const _QorUdmMeasurementToo
   return nullptr;
 }
 
+void get_manual_fit(const xmlNode* element, uint32_t, _QorUdmManualFitInfo* out) {
+  get_fields(element, out, kFitFields);
+  fetch_parse_coeffs(element, &out->coefficient_count, &out->coefficients, &out->uncertainties);
+  get_fields(element, out, kFitQualityFields);
+  out->info_box = get_infobox_info(element);
+}
+
+void get_measurement_tool(const xmlNode* element, uint32_t, _QorUdmMeasurementTool* out) {
+  get_fields(element, out, kToolFields);
+  for (const ToolVertex& vertex : kToolVertices) {
+    get_vertex(element, vertex.tag, &(out->*vertex.x), &(out->*vertex.y));
+  }
+}
+
 // Both families answer a set alike.
 bool finish_set(Change& change, uint32_t mask, const char* failure) {
   if (failure != nullptr) {
@@ -104,12 +118,12 @@ uint32_t qor_udm_page_manual_fit_add(QorUdmDocumentId doc, const _QorUdmManualFi
 }
 
 bool qor_udm_page_manual_fit_get(QorUdmDocumentId doc, uint32_t id, _QorUdmManualFitInfo* out) {
-  return get_object(doc, kManualFit, id, out, [&](const xmlNode* element) {
-    get_fields(element, out, kFitFields);
-    fetch_parse_coeffs(element, &out->coefficient_count, &out->coefficients, &out->uncertainties);
-    get_fields(element, out, kFitQualityFields);
-    out->info_box = get_infobox_info(element);
-  });
+  return get_object(doc, kManualFit, id, out,
+                    [&](const xmlNode* element) { get_manual_fit(element, id, out); });
+}
+
+Objects<_QorUdmManualFitInfo> udm::AllManualFits(QorUdmDocumentId document) {
+  return get_all_objects<_QorUdmManualFitInfo>(document, kManualFit, get_manual_fit);
 }
 
 bool qor_udm_page_manual_fit_set(QorUdmDocumentId doc, uint32_t id,
@@ -131,12 +145,12 @@ uint32_t qor_udm_page_measurement_tool_add(QorUdmDocumentId doc,
 
 bool qor_udm_page_measurement_tool_get(QorUdmDocumentId doc, uint32_t id,
                                        _QorUdmMeasurementTool* out) {
-  return get_object(doc, kMeasurementTool, id, out, [&](const xmlNode* element) {
-    get_fields(element, out, kToolFields);
-    for (const ToolVertex& vertex : kToolVertices) {
-      get_vertex(element, vertex.tag, &(out->*vertex.x), &(out->*vertex.y));
-    }
-  });
+  return get_object(doc, kMeasurementTool, id, out,
+                    [&](const xmlNode* element) { get_measurement_tool(element, id, out); });
+}
+
+Objects<_QorUdmMeasurementTool> udm::AllMeasurementTools(QorUdmDocumentId document) {
+  return get_all_objects<_QorUdmMeasurementTool>(document, kMeasurementTool, get_measurement_tool);
 }
 
 bool qor_udm_page_measurement_tool_set(QorUdmDocumentId doc, uint32_t id,

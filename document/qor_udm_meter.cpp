@@ -42,6 +42,17 @@ const xmlNode* find_meter(const QorUdmDocument& document, uint32_t column_id)
   return find_child_with(document.page, Tag::PageMeter, Tag::MeterColumnID, column_id);
 }
 
+void get_meter(const QorUdmDocument& document, const xmlNode* meter, _QorUdmMeterInfo* out)
+    REQUIRES_SHARED(document.lock) {
+  get_fields(meter, out, kMeterFields);
+  // Older documents have one flag for the meter, and one at the column for the bar.
+  if (get_tag_bool(meter, Tag::Visible)) out->meter_visibility = true;
+  const QorUdmNode* column = document.objects.Find(out->column_id, kQorUdmNodeDatacolumn);
+  if (column != nullptr && get_tag_bool(column->element, Tag::ColumnShowLiveReadout)) {
+    out->bar_visibility = true;
+  }
+}
+
 // Null when the document has no such table; 0 stands for the one that it has.
 xmlNodePtr find_table(const QorUdmDocument& document, uint32_t table_id)
     REQUIRES_SHARED(document.lock) {
@@ -90,14 +101,20 @@ bool qor_udm_page_meter_get_info(QorUdmDocumentId doc, uint32_t meter_id, _QorUd
   qor::ReaderLock lock(document->lock);
   const xmlNode* meter = find_object(*document, kMeter, meter_id);
   if (meter == nullptr) return false;
-  get_fields(meter, out, kMeterFields);
-  // Older documents have one flag for the meter, and one at the column for the bar.
-  if (get_tag_bool(meter, Tag::Visible)) out->meter_visibility = true;
-  const QorUdmNode* column = document->objects.Find(out->column_id, kQorUdmNodeDatacolumn);
-  if (column != nullptr && get_tag_bool(column->element, Tag::ColumnShowLiveReadout)) {
-    out->bar_visibility = true;
-  }
+  get_meter(*document, meter, out);
   return true;
+}
+
+Objects<_QorUdmMeterInfo> udm::AllMeters(QorUdmDocumentId document) {
+  Objects<_QorUdmMeterInfo> all;
+  const DocumentRef open = get_document(document);
+  if (open == nullptr) return all;
+  qor::ReaderLock lock(open->lock);
+  for (const xmlNode* meter : children(open->page, Tag::PageMeter)) {
+    if (const uint32_t id = get_tag_uint(meter, Tag::ID))
+      get_meter(*open, meter, &all.emplace_back(id, _QorUdmMeterInfo()).second);
+  }
+  return all;
 }
 
 bool qor_udm_page_meter_set_info(QorUdmDocumentId doc, uint32_t meter_id,

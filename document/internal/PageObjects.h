@@ -9,6 +9,7 @@
 
 #include "document/internal/Document.h"
 #include "document/internal/Text.h"
+#include "document/qor_udm_lists.h"
 
 namespace udm {
 
@@ -53,6 +54,20 @@ bool get_object(QorUdmDocumentId handle, ElementKind kind, uint32_t id, Record* 
   if (element == nullptr) return false;
   read(element);
   return true;
+}
+
+// All objects of the kind. `read(element, id, record)` fills each record.
+template <class Record, class Read>
+Objects<Record> get_all_objects(QorUdmDocumentId handle, ElementKind kind, Read&& read) {
+  Objects<Record> all;
+  const DocumentRef document = get_document(handle);
+  if (document == nullptr) return all;
+  qor::ReaderLock lock(document->lock);
+  for (const xmlNode* element : children(section_element(*document, kind.section), kind.tag)) {
+    const uint32_t id = get_tag_uint(element, Tag::ID);
+    if (id != 0) read(element, id, &all.emplace_back(id, Record()).second);
+  }
+  return all;
 }
 
 // Answers `write(change, element)`, or false when there is no such object.

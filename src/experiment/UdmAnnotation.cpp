@@ -1,8 +1,8 @@
 #include "src/experiment/UdmAnnotation.h"
 
 #include <span>
-#include <utility>
 
+#include "document/qor_udm_lists.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/experiment/UdmFields.h"
@@ -37,20 +37,8 @@ std::vector<UdmAnnotation> UdmAnnotation::GetAllAnnotations(unsigned docId) {
     return annotations;
   }
   if (!experiment->GetSubset().Includes(ExperimentSubset::kAnnotations)) return annotations;
-  const uint32_t count = qor_udm_page_annotation_count(docId);
-  for (uint32_t i = 0; i < count; ++i) {
-    const uint32_t id = qor_udm_page_annotation_get_nth(docId, i);
-    if (id == 0) {
-      Log(LogLevel::kError, "Attempt to fetch an annotation id from udm failed.");
-      continue;
-    }
-    UdmAnnotation annotation(docId);
-    if (annotation.Get(id)) {
-      annotations.push_back(std::move(annotation));
-    } else {
-      Log(LogLevel::kError, "Unable to get info for annotation id %u, document id %u.", id, docId);
-    }
-  }
+  for (const auto& [id, record] : udm::AllAnnotations(docId))
+    annotations.emplace_back(docId, record);
   return annotations;
 }
 

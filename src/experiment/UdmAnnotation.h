@@ -12,8 +12,11 @@ namespace qor {
 class UdmAnnotation {
  public:
   explicit UdmAnnotation(unsigned document) : docId(document) {}
+  // Takes over what the record owns.
+  UdmAnnotation(unsigned document, const _QorUdmAnnotationInfo& record)
+      : info(record), docId(document) {}
 
-  // All readable annotations in the document's order. None when the experiment was imported without
+  // All annotations in the document's order. None when the experiment was imported without
   // them.
   static std::vector<UdmAnnotation> GetAllAnnotations(unsigned docId);
   // The same as dictionaries.

@@ -1,7 +1,6 @@
 #include "src/experiment/UdmDataMark.h"
 
-#include <utility>
-
+#include "document/qor_udm_lists.h"
 #include "src/experiment/DHelper.h"
 #include "src/experiment/UdmFields.h"
 #include "src/experiment/UdmMultiGraph.h"
@@ -16,23 +15,7 @@ constexpr const char* kTypes[] = {"collected", "user-tagged"};
 
 std::vector<UdmDataMark> UdmDataMark::GetAllDataMarks(unsigned docId) {
   std::vector<UdmDataMark> marks;
-  const uint32_t count = qor_udm_datamark_count(docId);
-  for (uint32_t i = 0; i < count; ++i) {
-    const uint32_t id = qor_udm_datamark_get_nth(docId, i);
-    if (id == 0) {
-      Log(LogLevel::kWarning,
-          "UdmDataMark::GetAllDataMarks: Could invalid datamark Id at position %u. Ignoring.", i);
-      continue;
-    }
-    UdmDataMark mark(docId);
-    if (mark.Fetch(id)) {
-      marks.push_back(std::move(mark));
-    } else {
-      Log(LogLevel::kWarning,
-          "UdmDataMark::GetAllDataMarks: Could not retrieve datamark info for id %u. Ignoring.",
-          id);
-    }
-  }
+  for (const auto& [id, record] : udm::AllDataMarks(docId)) marks.emplace_back(docId, record);
   return marks;
 }
 

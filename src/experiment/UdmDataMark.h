@@ -12,8 +12,10 @@ namespace qor {
 class UdmDataMark {
  public:
   explicit UdmDataMark(unsigned document) : docId(document) {}
+  // Takes over what the record owns.
+  UdmDataMark(unsigned document, const _QorUdmDataMark& record) : info(record), docId(document) {}
 
-  // All readable data marks, in ascending order of their ids.
+  // All data marks, in ascending order of their ids.
   static std::vector<UdmDataMark> GetAllDataMarks(unsigned docId);
 
   // Reads the client's dictionary. For a change every key must be there; a new data mark does with

@@ -42,13 +42,6 @@ pp::VarArray ToArray(std::span<const double> numbers) {
 
 }  // namespace
 
-template <>
-constinit const UdmWrapperCalls<Record>
-    UdmWrapperTemplate<Record, qor_udm_manual_fit_destroy>::kCalls = {
-        qor_udm_page_manual_fit_get_count, qor_udm_page_manual_fit_get_nth,
-        qor_udm_page_manual_fit_add,       qor_udm_page_manual_fit_remove,
-        qor_udm_page_manual_fit_get,       qor_udm_page_manual_fit_set};
-
 bool UdmManualFitInfo::ApplyDictionary(const pp::VarDictionary& dictionary) {
   if (const pp::Var value = dictionary.Get("id"); value.is_number())
     id = static_cast<unsigned>(value.AsInt());

@@ -4,9 +4,12 @@
 
 namespace qor {
 
+inline constexpr UdmWrapperCalls<_QorUdmManualFitInfo> kManualFitCalls = {
+    qor_udm_page_manual_fit_add, qor_udm_page_manual_fit_remove, qor_udm_page_manual_fit_get,
+    qor_udm_page_manual_fit_set, qor_udm_manual_fit_destroy};
+
 // A curve that the user has laid over a graph by hand, with its coefficients.
-class UdmManualFitInfo
-    : public UdmWrapperTemplate<_QorUdmManualFitInfo, qor_udm_manual_fit_destroy> {
+class UdmManualFitInfo : public UdmWrapperTemplate<_QorUdmManualFitInfo, kManualFitCalls> {
  public:
   using UdmWrapperTemplate::UdmWrapperTemplate;
 

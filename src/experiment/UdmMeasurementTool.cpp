@@ -21,12 +21,6 @@ constexpr const char* kTypes[] = {"distance", "angle"};
 
 }  // namespace
 
-template <>
-constinit const UdmWrapperCalls<Record> UdmWrapperTemplate<Record, ReleaseNothing>::kCalls = {
-    qor_udm_page_measurement_tool_get_count, qor_udm_page_measurement_tool_get_nth,
-    qor_udm_page_measurement_tool_add,       qor_udm_page_measurement_tool_remove,
-    qor_udm_page_measurement_tool_get,       qor_udm_page_measurement_tool_set};
-
 bool UdmMeasurementTool::ApplyDictionary(const pp::VarDictionary& dictionary) {
   info->mask = 0;
   if (const pp::Var name = dictionary.Get("type"); name.is_string()) {

@@ -4,10 +4,14 @@
 
 namespace qor {
 
-inline void ReleaseNothing(_QorUdmMeasurementTool*) {}
+inline constexpr UdmWrapperCalls<_QorUdmMeasurementTool> kMeasurementToolCalls = {
+    qor_udm_page_measurement_tool_add, qor_udm_page_measurement_tool_remove,
+    qor_udm_page_measurement_tool_get, qor_udm_page_measurement_tool_set,
+    [](_QorUdmMeasurementTool*) {}};  // owns nothing
 
 // A distance or an angle that is measured on a movie.
-class UdmMeasurementTool : public UdmWrapperTemplate<_QorUdmMeasurementTool, ReleaseNothing> {
+class UdmMeasurementTool
+    : public UdmWrapperTemplate<_QorUdmMeasurementTool, kMeasurementToolCalls> {
  public:
   using UdmWrapperTemplate::UdmWrapperTemplate;
 

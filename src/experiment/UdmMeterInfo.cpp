@@ -1,7 +1,6 @@
 #include "src/experiment/UdmMeterInfo.h"
 
-#include <utility>
-
+#include "document/qor_udm_lists.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/experiment/UdmFields.h"
@@ -41,12 +40,6 @@ constexpr const char* kSizes[] = {"medium", "large"};
 
 }  // namespace
 
-template <>
-constinit const UdmWrapperCalls<Record>
-    UdmWrapperTemplate<Record, qor_udm_meter_info_destroy>::kCalls = {
-        qor_udm_page_meter_count,  qor_udm_page_meter_get_nth,  qor_udm_page_meter_add,
-        qor_udm_page_meter_remove, qor_udm_page_meter_get_info, qor_udm_page_meter_set_info};
-
 std::vector<UdmMeterInfo> UdmMeterInfo::GetAllMeters(unsigned docId) {
   std::vector<UdmMeterInfo> meters;
   const auto experiment = ExperimentFactory::FindExperiment(docId);
@@ -55,10 +48,7 @@ std::vector<UdmMeterInfo> UdmMeterInfo::GetAllMeters(unsigned docId) {
     return meters;
   }
   if (!experiment->GetSubset().Includes(ExperimentSubset::kMeters)) return meters;
-  for (const unsigned id : UdmMeterInfo().GetAllObjectIds(docId)) {
-    UdmMeterInfo meter(id);
-    if (id && meter.Fetch(docId)) meters.push_back(std::move(meter));
-  }
+  for (const auto& [id, record] : udm::AllMeters(docId)) meters.emplace_back(id, record);
   return meters;
 }
 

@@ -6,13 +6,17 @@
 
 namespace qor {
 
+inline constexpr UdmWrapperCalls<_QorUdmMeterInfo> kMeterCalls = {
+    qor_udm_page_meter_add, qor_udm_page_meter_remove, qor_udm_page_meter_get_info,
+    qor_udm_page_meter_set_info, qor_udm_meter_info_destroy};
+
 // A meter of a document's page. It shows one column or one sensor; what finds that sensor again on
 // other hardware is kept with it.
-class UdmMeterInfo : public UdmWrapperTemplate<_QorUdmMeterInfo, qor_udm_meter_info_destroy> {
+class UdmMeterInfo : public UdmWrapperTemplate<_QorUdmMeterInfo, kMeterCalls> {
  public:
   using UdmWrapperTemplate::UdmWrapperTemplate;
 
-  // All readable meters in the document's order. None when the experiment was imported without
+  // All meters in the document's order. None when the experiment was imported without
   // meters.
   static std::vector<UdmMeterInfo> GetAllMeters(unsigned docId);
 

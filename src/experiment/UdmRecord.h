@@ -48,6 +48,8 @@ template <class Record, void (*Destroy)(Record*)>
 class UdmRecord {
  public:
   UdmRecord() = default;
+  // Takes over what the record owns.
+  explicit UdmRecord(const Record& owner) : mRecord(owner) {}
   ~UdmRecord() { Destroy(&mRecord); }
   UdmRecord(UdmRecord&& other) noexcept : mRecord(std::exchange(other.mRecord, {})) {}
   UdmRecord& operator=(UdmRecord&&) = delete;

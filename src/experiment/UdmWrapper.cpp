@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "document/qor_udm_lists.h"
 #include "src/experiment/UdmManualFitInfo.h"
 #include "src/experiment/UdmMeasurementTool.h"
 #include "src/host/Logger.h"
@@ -15,14 +16,27 @@ std::unique_ptr<UdmWrapper> Make(unsigned id) {
   return std::make_unique<Wrapper>(id);
 }
 
+using Wrappers = std::list<std::unique_ptr<UdmWrapper>>;
+
+template <class Wrapper, auto kGetAll>
+Wrappers List(unsigned docId) {
+  Wrappers objects;
+  for (const auto& [id, record] : kGetAll(docId))
+    objects.push_back(std::make_unique<Wrapper>(id, record));
+  return objects;
+}
+
 struct Kind {
   const char* name;
   UdmObjectType type;
   std::unique_ptr<UdmWrapper> (*make)(unsigned id);
+  Wrappers (*list)(unsigned docId);
 };
 constexpr Kind kKinds[] = {
-    {"manual-fit", UdmObjectType::ManualFit, Make<UdmManualFitInfo>},
-    {"measurement-tool", UdmObjectType::MeasurementTool, Make<UdmMeasurementTool>},
+    {"manual-fit", UdmObjectType::ManualFit, Make<UdmManualFitInfo>,
+     List<UdmManualFitInfo, udm::AllManualFits>},
+    {"measurement-tool", UdmObjectType::MeasurementTool, Make<UdmMeasurementTool>,
+     List<UdmMeasurementTool, udm::AllMeasurementTools>},
 };
 
 const Kind* FindKind(UdmObjectType type, const char* caller) {
@@ -52,21 +66,8 @@ std::unique_ptr<UdmWrapper> UdmWrapper::MakeWrapperOfType(UdmObjectType type, un
 
 std::list<std::unique_ptr<UdmWrapper>> UdmWrapper::GetAllObjectsOfType(UdmObjectType type,
                                                                        unsigned docId) {
-  std::list<std::unique_ptr<UdmWrapper>> objects;
   const Kind* const kind = FindKind(type, "GetAllObjectsOfType");
-  if (!kind) return objects;
-  for (const unsigned id : kind->make(0)->GetAllObjectIds(docId)) {
-    auto object = kind->make(id);
-    if (object->Fetch(docId)) {
-      objects.push_back(std::move(object));
-    } else {
-      Log(LogLevel::kWarning,
-          "UdmWrapper::GetAllObjectsOfType unable to fetch type %d, with id %d from doc id %d. "
-          "Ignoring.",
-          static_cast<int>(type), static_cast<int>(id), static_cast<int>(docId));
-    }
-  }
-  return objects;
+  return kind ? kind->list(docId) : Wrappers();
 }
 
 }  // namespace qor

@@ -3,7 +3,6 @@
 #include <list>
 #include <memory>
 #include <string>
-#include <vector>
 
 #include "src/host/Var.h"
 
@@ -20,8 +19,6 @@ class UdmWrapper {
 
   // The object's id in its document; 0 for one that isn't there yet.
   virtual unsigned GetId() const = 0;
-
-  virtual std::vector<unsigned> GetAllObjectIds(unsigned docId) = 0;
 
   // Takes over the keys that the dictionary has; Store() then writes just these. Fetch() first: a
   // document may write some fields only together with others. False for a wrong dictionary.
@@ -41,7 +38,7 @@ class UdmWrapper {
   // Null, and an error line, for a kind that is none.
   static std::unique_ptr<UdmWrapper> MakeWrapperOfType(UdmObjectType type, unsigned id);
 
-  // All readable objects of the kind, already fetched.
+  // All objects of the kind in the document's order, already fetched.
   static std::list<std::unique_ptr<UdmWrapper>> GetAllObjectsOfType(UdmObjectType type,
                                                                     unsigned docId);
 };

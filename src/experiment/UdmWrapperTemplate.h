@@ -1,7 +1,5 @@
 #pragma once
 
-#include <vector>
-
 #include "document/qor_udm_page.h"
 #include "src/experiment/UdmRecord.h"
 #include "src/experiment/UdmWrapper.h"
@@ -11,25 +9,21 @@ namespace qor {
 // How the document library is called for one kind of page object.
 template <class Record>
 struct UdmWrapperCalls {
-  uint32_t (*count)(QorUdmDocumentId);
-  uint32_t (*nth)(QorUdmDocumentId, uint32_t n);
   uint32_t (*add)(QorUdmDocumentId, const Record*);
   bool (*remove)(QorUdmDocumentId, uint32_t id);
   bool (*fetch)(QorUdmDocumentId, uint32_t id, Record*);
   bool (*store)(QorUdmDocumentId, uint32_t id, const Record*);
+  void (*destroy)(Record*);
 };
 
 // A page object with a record whose mask names the fields to store. A kind adds its dictionary.
-template <class Record, void (*Destroy)(Record*)>
+template <class Record, const UdmWrapperCalls<Record>& kCalls>
 class UdmWrapperTemplate : public UdmWrapper {
  public:
   explicit UdmWrapperTemplate(unsigned object = 0) : id(object) {}
+  // Takes over what the record owns.
+  UdmWrapperTemplate(unsigned object, const Record& record) : id(object), info(record) {}
 
-  std::vector<unsigned> GetAllObjectIds(unsigned docId) override {
-    std::vector<unsigned> ids(kCalls.count(docId));
-    for (unsigned n = 0; n < ids.size(); ++n) ids[n] = kCalls.nth(docId, n);
-    return ids;
-  }
   unsigned Add(unsigned docId) override { return id = kCalls.add(docId, &*info); }
   bool Remove(unsigned docId) override { return kCalls.remove(docId, id); }
   bool Fetch(unsigned docId) override { return kCalls.fetch(docId, id, info.Clear()); }
@@ -37,10 +31,7 @@ class UdmWrapperTemplate : public UdmWrapper {
   unsigned GetId() const override { return id; }
 
   unsigned id;
-  UdmRecord<Record, Destroy> info;
-
- private:
-  static const UdmWrapperCalls<Record> kCalls;
+  UdmRecord<Record, kCalls.destroy> info;
 };
 
 }  // namespace qor
