@@ -147,6 +147,7 @@ uint32_t qor_udm_document_id_next(QorUdmDocument& document) {
   uint32_t last = document.id_counter;
   uint32_t next;
   do {
+    if (last == UINT32_MAX) return 0;  // all are spent
     next = last + 1;
     // A document that gets so far passes over the ids that blocks may have.
     const uint32_t after_blocks = _ephememeral_udm_id_counter;
@@ -288,6 +289,8 @@ bool Change::RemoveObject(uint32_t id, QorUdmNodeType type) NO_THREAD_SAFETY_ANA
     UDM_LOG(kLogError, "Failed to locate parent for id %u", id);
   }
   BumpAgeQuietly();
+  std::erase_if(mDocument.removed, [](const auto& earlier) { return earlier.expired(); });
+  mDocument.removed.push_back(object);
 
   if (object->element == nullptr) UDM_LOG(kLogError, "Object %u no longer has xml_node!!!", id);
   release_element(mDocument, object->element);
@@ -350,12 +353,20 @@ void release_element(QorUdmDocument& document, xmlNodePtr element) {
 
 namespace {
 
+enum class Removed { kNo, kAlso };
+
 std::shared_ptr<QorUdmNode> get_doc_and_obj(QorUdmDocumentId document_id, uint32_t object,
-                                            QorUdmNodeType type) {
+                                            QorUdmNodeType type, Removed removed) {
   const DocumentRef document = get_document(document_id);
   if (document == nullptr) return nullptr;
   qor::ReaderLock lock(document->lock);
   if (QorUdmNode* found = document->objects.Find(object, type)) return found->shared_from_this();
+  if (removed == Removed::kAlso) {
+    for (const std::weak_ptr<QorUdmNode>& candidate : document->removed) {
+      std::shared_ptr<QorUdmNode> found = candidate.lock();
+      if (found != nullptr && found->id == object) return found;
+    }
+  }
   UDM_LOG(kLogError, "No object with id %d", object);
   return nullptr;
 }
@@ -364,13 +375,13 @@ std::shared_ptr<QorUdmNode> get_doc_and_obj(QorUdmDocumentId document_id, uint32
 
 uint32_t object_register(QorUdmDocumentId document, uint32_t object, QorUdmNodeType type,
                          QorUdmSignal signal, QorUdmCallback callback, void* user_data) {
-  const std::shared_ptr<QorUdmNode> found = get_doc_and_obj(document, object, type);
+  const std::shared_ptr<QorUdmNode> found = get_doc_and_obj(document, object, type, Removed::kNo);
   return found ? found->signaler.Register(signal, callback, user_data) : 0;
 }
 
 void object_unregister(QorUdmDocumentId document, uint32_t object, QorUdmNodeType type,
                        uint32_t callback_id) {
-  const std::shared_ptr<QorUdmNode> found = get_doc_and_obj(document, object, type);
+  const std::shared_ptr<QorUdmNode> found = get_doc_and_obj(document, object, type, Removed::kAlso);
   if (found) found->signaler.Unregister(callback_id);
 }
 

@@ -163,6 +163,10 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
 
   udm::ObjectIndex objects GUARDED_BY(lock);
 
+  // Objects that left the index while somebody still uses them: their last signals may be on their
+  // way, and whoever stops observing must be able to wait for them.
+  std::vector<std::weak_ptr<QorUdmNode>> removed GUARDED_BY(lock);
+
   uint32_t page_table_id GUARDED_BY(lock) = 0;
   bool page_table_visible GUARDED_BY(lock) = false;
   std::string data_path
@@ -262,7 +266,9 @@ class Signals {
   void BumpAgeQuietly();
 
   // The document's age stays for now: see qor_udm_document_settle_age.
-  void HideChange() { mDocument.has_hidden_change = true; }
+  void HideChange() {
+    if (!mDocument.has_hidden_change) mDocument.has_hidden_change = true;
+  }
 
  protected:
   struct Pending {

@@ -242,23 +242,33 @@ struct Slow {
 }  // namespace
 
 // Whoever ends an observation may release what the callback uses.
-TEST(Signals, UnregisteringAndFreeingWaitForARunningCallback) {
-  for (const bool frees : {false, true}) {
+TEST(Signals, EndingAnObservationWaitsForARunningCallback) {
+  enum class End { kUnregister, kUnregisterFromRemovedObject, kFreeDocument };
+  for (const End end : {End::kUnregister, End::kUnregisterFromRemovedObject, End::kFreeDocument}) {
+    SCOPED_TRACE(static_cast<int>(end));
     const LogLines log;
     const TestDocument document;
+    const uint32_t object = AddObject(document);
     Slow slow;
-    const uint32_t id = qor_udm_document_on_age_updated(document, Slow::Signal, &slow);
+    const uint32_t id = end == End::kUnregisterFromRemovedObject
+                            ? qor_udm_object_on_disposed(document, object, Slow::Signal, &slow)
+                            : qor_udm_document_on_age_updated(document, Slow::Signal, &slow);
     std::thread emitter([&] {
-      _QorUdmMBLBrainInfo brain;
-      qor_udm_mbl_brain_set_info(document, &brain);
+      const _QorUdmMBLBrainInfo brain;
+      if (end == End::kUnregisterFromRemovedObject)
+        RemoveObject(document, object);
+      else
+        qor_udm_mbl_brain_set_info(document, &brain);
     });
     slow.state.wait(0);
     slow.state = 2;
     slow.state.notify_all();
-    if (frees) {
+    if (end == End::kFreeDocument) {
       qor_udm_document_free(document);
-    } else {
+    } else if (end == End::kUnregister) {
       qor_udm_document_unregister_callback(document, id);
+    } else {
+      qor_udm_object_unregister_callback(document, object, id);
     }
     EXPECT_EQ(slow.state, 3);
     emitter.join();
