@@ -129,9 +129,10 @@ uint32_t qor_udm_document_try_id(QorUdmDocumentId document, uint32_t wanted);
 uint32_t qor_udm_document_age(QorUdmDocumentId document);
 uint32_t qor_udm_document_object_age(QorUdmDocumentId document, uint32_t object);
 
-// Notes, custom curve fits, a new data world and the coming and going of meters leave the age as it
-// is. When there were such changes since the last call, this raises it by one, without a signal:
-// for who goes by the age to see whether a document must be saved.
+// Notes, custom curve fits, a new data world, the coming and going of meters, and cells that are
+// written quietly or struck leave the age as it is. When there were such changes since the last
+// call, this raises it by one, without a signal: for who goes by the age to see whether a document
+// must be saved.
 void qor_udm_document_settle_age(QorUdmDocumentId document);
 
 // Kept in memory only, never saved.

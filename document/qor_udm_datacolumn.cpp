@@ -366,7 +366,8 @@ void add_children(QorUdmDocument& document, const Column& column, const Info& in
 void place(QorUdmDocument& document, const Dataset& dataset, xmlNodePtr element, uint32_t sibling,
            bool before) REQUIRES(document.lock) {
   if (sibling != 0) {
-    if (const Column* other = document.objects.Find<Column>(sibling)) {
+    const Column* other = document.objects.Find<Column>(sibling);
+    if (other && other->parent_id == dataset.id) {
       if (before)
         xmlAddPrevSibling(other->element, element);
       else
@@ -637,6 +638,8 @@ bool qor_udm_datacolumn_set_info(QorUdmDocumentId document_id, uint32_t id, cons
     change.BumpAge(*column);
     change.Emit(*column, kQorUdmSignalColumnProperties, column->parent_id, id,
                 static_cast<uint32_t>(written));
+  } else if (done) {
+    change.HideChange();  // who made a column is a property that nobody is told of
   }
   return done;
 }

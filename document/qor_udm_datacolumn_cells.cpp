@@ -28,8 +28,11 @@ bool lines_to_numbers(const Cells& lines, Cells& numbers) {
 }
 
 void numbers_to_lines(const Cells& numbers, Cells& lines) {
-  for (double value : numbers.Values())
-    lines.InsertLine(lines.Count(), std::isnan(value) ? " " : qor::FormatDouble(value, 17));
+  for (uint32_t row = 0; row < numbers.Count(); ++row) {
+    const double value = numbers.Values()[row];
+    const bool has_value = !numbers.IsEmpty(row) && !std::isnan(value);  // a cleared cell keeps one
+    lines.InsertLine(row, has_value ? qor::FormatDouble(value, 17) : " ");
+  }
 }
 
 // A text that is already as it should be is refused. `touched_text` is set when the column has to
@@ -166,6 +169,7 @@ bool qor_udm_datacolumn_set_struck(QorUdmDocumentId document_id, uint32_t id, bo
       done = false;
     }
     if (touched_text) column->modified = qor::Clock::WholeSecondsSinceEpoch();
+    if (cells.FirstChanged() != Cells::kNothingChanged) signals.HideChange();
   }
   if (touched_text) emit_updated(signals, *column);
   return done;

@@ -37,6 +37,7 @@ Result read_cells(QorUdmDocumentId document_id, uint32_t id, Result missing, Use
   return use(*column, column->cells);
 }
 
+// Whatever is not reported still has to be saved, so it counts as a hidden change.
 enum class Report {
   kUpdated,  // the modification time changes, and the column says "updated"
   kQuietly,  // the modification time changes
@@ -59,6 +60,8 @@ bool change_cells(Column& column, Report report, Signals& signals, Use change) {
       return false;
     }
     if (report != Report::kNothing) column.modified = qor::Clock::WholeSecondsSinceEpoch();
+    if (report != Report::kUpdated && column.cells.FirstChanged() != Cells::kNothingChanged)
+      signals.HideChange();
   }
   if (report == Report::kUpdated) emit_updated(signals, column);
   return true;

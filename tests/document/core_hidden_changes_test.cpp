@@ -5,13 +5,14 @@
 #include <vector>
 
 #include "document/qor_udm.h"
-#include "tests/document/TestDocument.h"
+#include "tests/document/DataFixture.h"
 
 // What a user would lose if nobody saved a document whose age is the same.
 TEST(HiddenChanges, RaiseTheAgeOnceItIsSettled) {
   const TestDocument document;
   const _QorUdmMeterInfo meter;
   const uint32_t first_meter = qor_udm_page_meter_add(document, &meter);
+  const uint32_t column = AddColumn(document, AddDataset(document, "Run 1"), "Temp", {1, 2});
   qor_udm_document_settle_age(document);
 
   const std::vector<std::pair<std::string, std::function<bool()>>> changes = {
@@ -24,6 +25,8 @@ TEST(HiddenChanges, RaiseTheAgeOnceItIsSettled) {
       {"custom fit", [&] { return qor_udm_add_custom_curve_fit(document, "name", "A*x"); }},
       {"new meter", [&] { return qor_udm_page_meter_add(document, &meter) != 0; }},
       {"meter removed", [&] { return qor_udm_page_meter_remove(document, first_meter); }},
+      {"row struck", [&] { return qor_udm_datacell_set_struck(document, column, true, 1); }},
+      {"quiet value", [&] { return qor_udm_datacell_set_double(document, column, 1, true, 3); }},
   };
   for (const auto& [name, change] : changes) {
     SCOPED_TRACE(name);

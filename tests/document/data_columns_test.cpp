@@ -51,8 +51,10 @@ TEST_F(Columns, HaveAnOrderOfTheirOwn) {
   EXPECT_NE(group, 0u);
   const uint32_t after_a = qor_udm_datacolumn_insert(document, dataset, a, &info);
   EXPECT_EQ(info.group_id, group) << "the record's group is shared";
-  const uint32_t last = qor_udm_datacolumn_insert(document, dataset, 4711, &info);
-  EXPECT_TRUE(log.Contain("Unable to locate sibling column 4711"));
+  // A sibling of another data set is none: the column would be saved there.
+  const uint32_t stranger = AddColumn(document, AddDataset(document, "Run 2"), "d");
+  const uint32_t last = qor_udm_datacolumn_insert(document, dataset, stranger, &info);
+  EXPECT_TRUE(log.Contain("Unable to locate sibling column " + std::to_string(stranger)));
   EXPECT_THAT(udm::ColumnIds(document, dataset), ElementsAre(first, a, after_a, b, last));
   EXPECT_EQ(qor_udm_datacolumn_get_nth(document, dataset, 2), after_a);
   EXPECT_EQ(qor_udm_datacolumn_get_nth(document, dataset, 5), 0u);
