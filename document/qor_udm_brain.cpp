@@ -135,7 +135,6 @@ void get_event_columns(const xmlNode* brain, _QorUdmMBLBrainInfo* info) {
     if (name == nullptr) name = get_tag_string(header, Tag::MBLColumnHeaderShortName);
     columns.push_back({name, get_tag_string(header, Tag::MBLColumnHeaderUnits)});
   }
-  if (columns.empty()) return;
   const auto found = static_cast<uint32_t>(columns.size());
   if (found != info->event_column_count) {
     UDM_LOG(kLogError, "Expected %d ewe columns but found %d", info->event_column_count, found);

@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "document/internal/Document.h"
 #include "document/internal/Records.h"
 
@@ -86,6 +88,7 @@ bool qor_udm_dataworld_get_info(QorUdmDocumentId id, _QorUdmDataWorldInfo* info)
         std::span<const Field>(kSession), std::span<const Field>(kPoints)}) {
     get_fields(document->data_world, info, fields, mask);
   }
+  if (std::isnan(info->replay_rate)) info->replay_rate = 0;  // none is stored
   return true;
 }
 

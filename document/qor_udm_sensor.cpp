@@ -308,11 +308,14 @@ uint32_t qor_udm_sensor_for_column(QorUdmDocumentId document_id, uint32_t column
     UDM_LOG(kLogError, "No column with id %d", column_id);
     return 0;
   }
+  const auto is_same_group = [&](uint32_t other_id) {
+    const Column* other = document->objects.Find<Column>(other_id);
+    return other && other->group_id != 0 && other->group_id == column->group_id;
+  };
   for (const ObjectIndex::Entry& object : document->objects) {
     if (object->type != Sensor::kType) continue;
     const uint32_t bound_id = static_cast<const Sensor&>(*object).column_id;
-    const Column* bound = document->objects.Find<Column>(bound_id);
-    if (bound_id == column_id || (bound && bound->group_id == column->group_id)) return object.id;
+    if (bound_id == column_id || is_same_group(bound_id)) return object.id;
   }
   return 0;
 }

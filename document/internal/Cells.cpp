@@ -221,15 +221,6 @@ void Cells::Remove(uint32_t first, uint32_t n) {
   Changed(first);
 }
 
-bool Cells::StartWholeColumnEmpty() {
-  if (mText)
-    InsertLine(0, kWholeColumnEmpty);
-  else if (!Append(kNaN, 0))
-    return false;
-  mWholeColumnEmpty = true;
-  return true;
-}
-
 void Cells::Format(uint32_t first, TextBuffer& out) const {
   if (mText) {
     for (size_t row = first; row < mLines.size(); ++row) {
@@ -259,10 +250,12 @@ bool Cells::Parse(std::string_view text, bool is_text, Unread* unread) {
   const size_t end = text.rfind('\n');
   if (end == std::string_view::npos || end == 0) return true;
   const std::string_view lines = text.substr(1, end);
-  if (is_text)
+  if (is_text) {
     ParseLines(lines);
-  else if (!ParseNumbers(lines, unread))
+  } else if (!ParseNumbers(lines, unread)) {
+    *this = Cells();  // without changes: the text must outlive a save
     return false;
+  }
   Written();
   return true;
 }
@@ -302,7 +295,9 @@ bool Cells::ParseNumbers(std::string_view lines, Unread* unread) {
     if (!Append(value, flags)) return false;
     line = feed + 1;
   }
-  mWholeColumnEmpty = whole_column_empty;
+  // With other rows beside it the line is only an empty cell: their values must not stay hidden.
+  if (whole_column_empty && mCount > 1) EndWholeColumnEmpty();
+  mWholeColumnEmpty = whole_column_empty && mCount == 1;
   return true;
 }
 

@@ -101,9 +101,6 @@ class Cells {
   // `first + n` must not exceed the count.
   void Remove(uint32_t first, uint32_t n);
 
-  // Starts a column that is empty as a whole, with one row.
-  bool StartWholeColumnEmpty();
-
   // Appends the rows from `first` on in the document's text form, a line for each.
   void Format(uint32_t first, TextBuffer& out) const;
 

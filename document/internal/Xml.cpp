@@ -94,10 +94,6 @@ void set_text(xmlNodePtr element, std::string_view text) {
   add_text(element, text);
 }
 
-void append_node(xmlNodePtr element, std::string_view text) {
-  add_text(element, text);
-}
-
 xmlNodePtr new_element(xmlDocPtr xml, Tag tag) {
   xmlNodePtr element = xmlNewDocNode(xml, nullptr, xml_text(tag_name(tag)), nullptr);
   if (element == nullptr) throw std::bad_alloc();

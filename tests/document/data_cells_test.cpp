@@ -130,6 +130,11 @@ TEST(CellText, IsReadLineByLine) {
   }
   EXPECT_EQ(unread.count, 2u);
   EXPECT_EQ(unread.first_line, "word");
+  // The mark of an empty column hides no values that follow it.
+  ASSERT_TRUE(cells.Parse("\nZ2 1:\n5\n", false));
+  EXPECT_FALSE(cells.IsWholeColumnEmpty());
+  EXPECT_EQ(cells.FormatRow(0), "Z1 1:");
+  EXPECT_EQ(cells.Values()[1], 5);
   for (const char* empty : {"", "\n", "5"}) {
     ASSERT_TRUE(cells.Parse(empty, false));
     EXPECT_EQ(cells.Count(), 0u) << empty;
@@ -232,6 +237,9 @@ TEST_F(Cells, ChangeBetweenNumbersAndText) {
   qor_udm_datacell_set_string(document, column, 2, "abc");
   EXPECT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataNumeric));
   EXPECT_EQ(Rows(document, column), "12|Z1 1:|Z1 1:|");
+  EXPECT_TRUE(qor_udm_datacell_clear_all(document, column, true));
+  EXPECT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataText));
+  EXPECT_EQ(Rows(document, column), " | | |") << "cleared values don't come back";
 
   // Changing the property alone converts nothing: going back finds the same texts.
   const uint32_t texts = AddTextColumn(document, dataset, {"abc", "4"});
