@@ -12,7 +12,6 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/TimeStore.h"
 #include "src/devices/Data.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 
 using namespace qor;
@@ -77,10 +76,7 @@ void LiveMeasurements() {
   std::vector<std::shared_ptr<Sensor>> sensors;
   std::vector<std::shared_ptr<SensorStore>> stores;
   for (const char* name : {"A", "B"}) {
-    SensorInfo info;
-    info.name = name;
-    sensors.push_back(
-        std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(model.experiment->GetId())));
+    sensors.push_back(model.MakeSensor(name));
     stores.push_back(model.dataSet->CreateSensorStore(sensors.back()));
   }
   const Expression time = Group(model.dataSet->GetTimeStore());

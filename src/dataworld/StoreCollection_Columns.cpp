@@ -58,6 +58,13 @@ std::string WithNumber(const std::string& name, int number) {
   return name + " " + std::to_string(number);
 }
 
+// Whether a column has the name with a number behind it.
+bool IsNumbered(std::string_view numbered, const std::string& name) {
+  if (!numbered.starts_with(name + " ")) return false;
+  numbered.remove_prefix(name.size() + 1);
+  return !numbered.empty() && numbered.find_first_not_of("0123456789") == numbered.npos;
+}
+
 // The name of a sensor's column without any number: that of the active unit, or the sensor's own.
 std::string ColumnNameOf(const Sensor& sensor) {
   const auto conversion = sensor.GetActiveConversion();
@@ -529,9 +536,14 @@ std::shared_ptr<CalcStore> StoreCollection::CreateCalcStore(const CalcStoreConfi
     params.calcDependentGroups.push_back(dependency->GetGroupId());
 
   SameNames sameNames;
-  for (const auto& other : GetDataStores<CalcStore>())
-    if (other->GetGroup() && other->GetGroup()->GetParams()->name == config.name)
+  for (const auto& other : GetDataStores<CalcStore>()) {
+    if (!other->GetGroup()) continue;
+    const auto present = other->GetGroup()->GetParams();
+    // Those that came before from other sensors of the kind may have their numbers already.
+    if (present->name == config.name ||
+        (present->sensorMapId == config.id && IsNumbered(present->name, config.name)))
       sameNames.Add(other->GetGroup());
+  }
   params.name = sameNames.NameFor(config.name, config.name);
 
   auto store = std::dynamic_pointer_cast<CalcStore>(

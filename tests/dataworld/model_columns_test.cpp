@@ -7,7 +7,6 @@
 #include "src/dataworld/TimeStore.h"
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/Data.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 
 namespace qor {
@@ -129,17 +128,11 @@ TEST(PixelColumn, IsReadInTheMoviesCoordinates) {
 
 // ---- sensors
 
-std::shared_ptr<Sensor> MakeSensor(const Model& model, const std::string& name) {
-  SensorInfo info;
-  info.name = name;
-  return std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(model.experiment->GetId()));
-}
-
 TEST(SensorColumns, OfOneNameAreNumbered) {
   Model model;
   std::vector<std::shared_ptr<SensorStore>> stores;
   for (int i = 0; i < 3; ++i)
-    stores.push_back(model.dataSet->CreateSensorStore(MakeSensor(model, "Force")));
+    stores.push_back(model.dataSet->CreateSensorStore(model.MakeSensor("Force")));
   std::vector<std::string> names;
   for (const auto& store : stores) names.push_back(store->GetGroup()->GetParams()->name);
   EXPECT_THAT(names, ElementsAre("Force 1", "Force 2", "Force 3"));
@@ -147,18 +140,13 @@ TEST(SensorColumns, OfOneNameAreNumbered) {
 
 TEST(SensorColumns, TakeTheActiveUnitAndAverageSpectra) {
   Model model;
-  SensorInfo info;
-  info.name = "Temperature";
-  for (const double slope : {1.0, 2.0}) {
-    Conversion unit;
-    unit.slope = slope;
-    unit.intercept = slope - 1;
-    unit.units = slope == 1.0 ? "a" : "b";
-    unit.columnName = info.name;
-    info.conversions.push_back(std::make_shared<Conversion>(unit));
-  }
-  const auto sensor =
-      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(model.experiment->GetId()));
+  std::vector<Conversion> units(2);
+  units[0].units = "a";
+  units[1].units = "b";
+  units[1].slope = 2.0;
+  units[1].intercept = 1.0;
+  for (Conversion& unit : units) unit.columnName = "Temperature";
+  const auto sensor = model.MakeSensor("Temperature", units);
   const auto store = model.dataSet->CreateSensorStore(sensor);
   store->AddValue(3.0);
   model.dataSet->SetRowCount(1);

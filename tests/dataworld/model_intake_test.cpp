@@ -11,7 +11,6 @@
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/Data.h"
 #include "src/devices/RemoteLog.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Recorder.h"
 
 namespace qor {
@@ -28,10 +27,7 @@ class Intake : public testing::Test, public RecordedModel {
   Intake() {
     time = dataSet->CreateTimeStore(1.0, kQorUdmTimeUnitSeconds, 0);
     for (const char* name : {"A", "B"}) {
-      SensorInfo info;
-      info.name = name;
-      sensors.push_back(
-          std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId())));
+      sensors.push_back(MakeSensor(name));
       stores.push_back(dataSet->CreateSensorStore(sensors.back()));
     }
   }

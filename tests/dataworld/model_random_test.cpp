@@ -11,7 +11,6 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/TimeStore.h"
 #include "src/devices/Data.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/PlainFormula.h"
 
@@ -127,10 +126,7 @@ class RandomModel {
     mTime = mModel.dataSet->CreateTimeStore(0.5, kQorUdmTimeUnitSeconds, 0);
     mStores.push_back(mTime);
     for (const char* name : {"A", "B"}) {
-      SensorInfo info;
-      info.name = name;
-      const uint32_t id = qor_udm_document_new_id(mModel.experiment->GetId());
-      mSensors.push_back(std::make_shared<Sensor>(info, 0, id));
+      mSensors.push_back(mModel.MakeSensor(name));
       mStores.push_back(mModel.dataSet->CreateSensorStore(mSensors.back()));
     }
     for (const char* name : {"M", "G"}) mStores.push_back(mModel.AddColumn(name));

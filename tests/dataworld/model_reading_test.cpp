@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include "src/dataworld/SensorStore.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 
 namespace qor {
@@ -88,16 +87,11 @@ class Units : public testing::Test, public Model {
 };
 
 TEST_F(Units, FollowThoseOfTheInputs) {
-  SensorInfo info;
-  info.name = "Motion";
-  for (const auto& [unit, slope] : {std::pair{"m", 1.0}, {"cm", 100.0}}) {
-    Conversion conversion;
-    conversion.units = unit;
-    conversion.slope = slope;
-    info.conversions.push_back(std::make_shared<Conversion>(conversion));
-  }
-  const auto position = dataSet->CreateSensorStore(
-      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId())));
+  std::vector<Conversion> units(2);
+  units[0].units = "m";
+  units[1].units = "cm";
+  units[1].slope = 100.0;
+  const auto position = dataSet->CreateSensorStore(MakeSensor("Motion", units));
   const auto other = AddColumn("O");
   const auto velocity = AddWithUnit("m/s", Group(position) << "*" << 2.0);
   const auto acceleration = AddWithUnit("m/s/s", Group(velocity) << "*" << 2.0);

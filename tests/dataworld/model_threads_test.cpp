@@ -8,7 +8,6 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/TimeStore.h"
 #include "src/devices/Data.h"
-#include "src/sensors/Sensor.h"
 #include "tests/dataworld/Model.h"
 
 namespace qor {
@@ -18,10 +17,7 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
   constexpr int kRows = 2000;
   Model model;
   model.dataSet->CreateTimeStore(0.01, kQorUdmTimeUnitSeconds, 0);
-  SensorInfo info;
-  info.name = "A";
-  const auto sensor =
-      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(model.experiment->GetId()));
+  const auto sensor = model.MakeSensor("A");
   const std::shared_ptr<DataStore> column = model.dataSet->CreateSensorStore(sensor);
   const Expression minusMean = Group(column) << "-" << Expression(Call("mean", {Group(column)}));
   const auto lasting = model.AddFormula("L", minusMean);
