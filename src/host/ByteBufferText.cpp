@@ -53,15 +53,24 @@ class Scanner {
   size_t mPosition;
 };
 
+constexpr std::string_view kKey = kArrayBufferKey;
+
+// Where the next key begins, with its quotation mark; npos when there is none. The name alone is
+// searched: every string begins with a quotation mark, but hardly any with an underscore.
+size_t FindKey(std::string_view text, size_t from) {
+  for (size_t name = text.find(kKey, from); name != text.npos; name = text.find(kKey, name + 1))
+    if (name > from && text[name - 1] == '"' && text.substr(name + kKey.size()).starts_with('"'))
+      return name - 1;
+  return text.npos;
+}
+
 }  // namespace
 
 ByteBufferText ByteBufferText::Split(std::string_view text) {
-  static const std::string quotedKey = std::string("\"") + kArrayBufferKey + "\"";
   ByteBufferText split;
   size_t copied = 0;
-  for (size_t key = text.find(quotedKey); key != std::string_view::npos;
-       key = text.find(quotedKey, copied)) {
-    Scanner scanner(text, key + quotedKey.size());
+  for (size_t key = FindKey(text, 0); key != text.npos; key = FindKey(text, copied)) {
+    Scanner scanner(text, key + kKey.size() + 2);
     // Behind a backslash, the quotation mark is part of a longer string.
     if ((key > 0 && text[key - 1] == '\\') || !scanner.Take(':')) return {};
     const size_t array = scanner.GetPosition();

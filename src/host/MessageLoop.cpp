@@ -24,12 +24,15 @@ struct Item {
   LoopClock::time_point due;
   uint64_t number;
   std::function<void()> work;
-
-  // For a heap with the earliest item on top.
-  bool operator<(const Item& other) const {
-    return due != other.due ? due > other.due : number > other.number;
-  }
 };
+
+bool IsBefore(const Item& a, const Item& b) {
+  return a.due != b.due ? a.due < b.due : a.number < b.number;
+}
+// For a heap with the earliest item on top.
+bool IsAfter(const Item& a, const Item& b) {
+  return IsBefore(b, a);
+}
 
 // Runs the callback once, or tells it that its turn will never come.
 class PendingCallback {
@@ -60,7 +63,8 @@ void RunWork(std::function<void()>& work) {
 struct MessageLoop::Context {
   qor::Mutex mutex;
   qor::Condition changed;
-  std::vector<Item> queue GUARDED_BY(mutex);
+  std::vector<Item> queue GUARDED_BY(mutex);    // posted without delay, in their order
+  std::vector<Item> delayed GUARDED_BY(mutex);  // a heap
   uint64_t nextNumber GUARDED_BY(mutex) = 0;
   bool quit GUARDED_BY(mutex) = false;
   bool closed GUARDED_BY(mutex) = false;
@@ -68,26 +72,35 @@ struct MessageLoop::Context {
 
   // Waits until work is due or the loop shall end, and moves the due work out in its order.
   // False when this was the last pass.
-  bool TakeDueWork(std::vector<std::function<void()>>& due) EXCLUDES(mutex) {
+  bool TakeDueWork(std::vector<Item>& due) EXCLUDES(mutex) {
     // Requests come in bursts. To look a few more times costs less than to sleep, and it spares the
     // host's thread from waking this one for each request.
     for (int i = 0; i < 10 && !posted.exchange(false); ++i) std::this_thread::yield();
 
     qor::MutexLock lock(mutex);
-    while (!quit && (queue.empty() || queue.front().due > LoopClock::now())) {
-      if (queue.empty()) {
+    while (!quit && queue.empty() && (delayed.empty() || delayed.front().due > LoopClock::now())) {
+      if (delayed.empty()) {
         changed.Wait(lock);
       } else {
-        changed.WaitUntil(lock, LoopClock::time_point(queue.front().due));
+        changed.WaitUntil(lock, LoopClock::time_point(delayed.front().due));
       }
     }
-    const auto now = LoopClock::now();
-    while (!queue.empty() && queue.front().due <= now) {
-      std::pop_heap(queue.begin(), queue.end());
-      due.push_back(std::move(queue.back().work));
-      queue.pop_back();
-    }
+    due.swap(queue);
+    TakeDueDelayed(due);
     return !std::exchange(quit, false);
+  }
+
+ private:
+  void TakeDueDelayed(std::vector<Item>& due) REQUIRES(mutex) {
+    if (delayed.empty()) return;
+    const auto now = LoopClock::now();
+    const auto count = static_cast<std::ptrdiff_t>(due.size());
+    while (!delayed.empty() && delayed.front().due <= now) {
+      std::pop_heap(delayed.begin(), delayed.end(), IsAfter);
+      due.push_back(std::move(delayed.back()));
+      delayed.pop_back();
+    }
+    std::inplace_merge(due.begin(), due.begin() + count, due.end(), IsBefore);
   }
 };
 
@@ -124,11 +137,10 @@ int32_t MessageLoop::AttachToCurrentThread() const {
 }
 
 int32_t MessageLoop::Run() const {
-  bool goOn = true;
-  while (goOn) {
-    std::vector<std::function<void()>> due;
+  std::vector<Item> due;
+  for (bool goOn = true; goOn; due.clear()) {
     goOn = mContext->TakeDueWork(due);
-    for (auto& work : due) RunWork(work);
+    for (Item& item : due) RunWork(item.work);
   }
   return 0;
 }
@@ -140,8 +152,9 @@ int32_t MessageLoop::PostWork(std::function<void()> work, uint64_t delay) const 
     if (mContext->closed) return 0;
     // The time is read under the lock, or two threads could queue in one order and be due in
     // another.
-    mContext->queue.push_back({LoopClock::now() + wait, mContext->nextNumber++, std::move(work)});
-    std::push_heap(mContext->queue.begin(), mContext->queue.end());
+    std::vector<Item>& items = delay == 0 ? mContext->queue : mContext->delayed;
+    items.push_back({LoopClock::now() + wait, mContext->nextNumber++, std::move(work)});
+    if (delay != 0) std::push_heap(items.begin(), items.end(), IsAfter);
     mContext->posted = true;
   }
   mContext->changed.NotifyOne();  // outside the lock, or the loop would wake only to wait for it
@@ -161,10 +174,11 @@ int32_t MessageLoop::PostQuit(bool) const {
 }
 
 void MessageLoop::Close() const {
-  std::vector<Item> dropped;  // outlives the lock: what it owns may post again as it goes
+  std::vector<Item> dropped, delayed;  // outlive the lock: what they own may post again as it goes
   qor::MutexLock lock(mContext->mutex);
   mContext->closed = true;
   dropped.swap(mContext->queue);
+  delayed.swap(mContext->delayed);
 }
 
 MessageLoop MessageLoop::GetCurrent() {

@@ -174,19 +174,23 @@ class Converter {
   }
 
   pp::Var ConvertObject(const Json::Value& json) {
-    if (const Json::Value* bytes = json.find(kArrayBufferKey, std::end(kArrayBufferKey) - 1)) {
-      if (bytes->isUInt() && bytes->asUInt() < mBuffers.size())
-        return pp::VarArrayBuffer(std::move(mBuffers[bytes->asUInt()]));
-      return ToArrayBuffer(*bytes);
-    }
     pp::Var::Dictionary entries;
-    for (auto member = json.begin(); member != json.end(); ++member) {
+    const auto end = json.end();
+    for (auto member = json.begin(); member != end; ++member) {
       const char* nameEnd = nullptr;
-      const char* name = member.memberName(&nameEnd);
+      const char* const nameBegin = member.memberName(&nameEnd);
+      const std::string_view name(nameBegin, static_cast<size_t>(nameEnd - nameBegin));
+      if (name == kArrayBufferKey) return ConvertArrayBuffer(*member);
       // Both maps have the same order, so each entry goes to the end.
-      entries.emplace_hint(entries.end(), std::string(name, nameEnd), Convert(*member));
+      entries.emplace_hint(entries.end(), name, Convert(*member));
     }
     return pp::VarDictionary(std::move(entries));
+  }
+
+  pp::Var ConvertArrayBuffer(const Json::Value& bytes) {
+    if (bytes.isUInt() && bytes.asUInt() < mBuffers.size())
+      return pp::VarArrayBuffer(std::move(mBuffers[bytes.asUInt()]));
+    return ToArrayBuffer(bytes);
   }
 
   std::vector<pp::Var::ArrayBuffer>& mBuffers;
@@ -197,6 +201,7 @@ Json::CharReader& GetReader() {
   thread_local const std::unique_ptr<Json::CharReader> reader = [] {
     Json::CharReaderBuilder builder;
     builder["collectComments"] = false;
+    builder["allowTrailingCommas"] = false;
     return std::unique_ptr<Json::CharReader>(builder.newCharReader());
   }();
   return *reader;

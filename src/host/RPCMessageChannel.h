@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <variant>
 
 #include "src/host/Instance.h"
@@ -68,7 +69,7 @@ class RPCMessageServer {
  private:
   const std::shared_ptr<pp::Outlet> mOutlet;
   const ExperimentFinder mFindExperiment;
-  std::map<std::string, RPCMethodLambda> mMethods;
+  std::unordered_map<std::string, RPCMethodLambda> mMethods;
 };
 
 // Notifications to the host and, should the module ever ask the host something, its requests.

@@ -104,7 +104,8 @@ TEST(Json, RefusesWhatIsNoJson) {
   std::string deep(900, '[');
   EXPECT_TRUE(NaClJSON::ToVar(deep + std::string(900, ']')).is_array());
   for (const std::string& text :
-       {std::string(), std::string("{"), std::string("nul"), std::string(5000, '['), deep})
+       {std::string(), std::string("{"), std::string("nul"), std::string(5000, '['), deep,
+        std::string("[1,]"), std::string("{\"a\":1,}")})
     EXPECT_TRUE(NaClJSON::ToVar(text).is_undefined());
 }
 

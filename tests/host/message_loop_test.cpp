@@ -29,6 +29,19 @@ TEST(MessageLoop, RunsWorkInTheOrderOfPosting) {
   EXPECT_EQ(order, "abcd");
 }
 
+TEST(MessageLoop, RunsWhatWasDueEarlierFirst) {
+  const MessageLoop loop;
+  std::string order;
+  const auto add = [&](char name) { return [&order, name] { order += name; }; };
+  loop.PostWork(add('a'), 1);
+  loop.PostWork(add('b'), 1);
+  std::this_thread::sleep_for(std::chrono::milliseconds(2));
+  loop.PostWork(add('c'));
+  loop.PostQuit();
+  loop.Run();
+  EXPECT_EQ(order, "abc");
+}
+
 TEST(MessageLoop, AQuitBeforeTheRunEndsIt) {
   const MessageLoop loop;
   bool due = false, later = false;
