@@ -109,16 +109,19 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
     SensorWorld::Instance()->SetSpectrumDataMode(SpectrumDataModeFromString(spectrumMode), true);
   SetupSensors(documentId, type);
 
-  if (params.Get("empty").AsBool()) {
-    if (type == kQorUdmSessionDataSharing) AddDataSharingSource(documentId, params);
-    Log("DataCollectionController::ExperimentStarting: END (empty)");
-  } else {
+  const bool isEmpty = params.Get("empty").AsBool();
+  if (!isEmpty) {
     PrepareStoreCollection(params.Get("datasetName").AsString());
+  } else if (type == kQorUdmSessionDataSharing) {
+    AddDataSharingSource(documentId, params);
+  }
+  // Before the client hears of the settings: some of them are read from the document.
+  mDataCollection.SaveSettings(true);
+  if (!isEmpty) {
     Log(LogLevel::kNote, "SettingsChange from %s, %d", __func__, __LINE__);
     SettingsChanged();
-    Log("DataCollectionController::ExperimentStarting: END");
   }
-  mDataCollection.SaveSettings(true);
+  Log("DataCollectionController::ExperimentStarting: END%s", isEmpty ? " (empty)" : "");
   mLoadingExperiment = false;
   return true;
 }

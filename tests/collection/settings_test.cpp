@@ -151,7 +151,8 @@ TEST(SettingsChanged, TellsModeAndParameters) {
   Client client;
   const auto experiment = client.StartExperiment("{}");
   const auto controller = experiment->GetController();
-  client.Take();
+  EXPECT_THAT(Text(client.Take("settings-changed").at(0)),
+              HasSubstr(R"("dataMarksEnabled":false)"));
   const auto change = [&](CollectionMode mode, const auto& params) {
     controller->SetCollectionMode(mode);
     EXPECT_TRUE(controller->SetParams(params));
