@@ -306,8 +306,9 @@ class DataCollectionController final : public SensorWorldDelegate,
 
   void SetupSensors(unsigned documentId, QorUdmSessionType type);
   void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) EXCLUDES(mStoreCollectionMutex);
-  // The same as GetStoreCollection, which is the latest data set until another one was chosen.
-  std::shared_ptr<StoreCollection> GetCurrentDataSet();
+  // The same as GetStoreCollection, which becomes the latest data set when there is none. Any
+  // thread.
+  std::shared_ptr<StoreCollection> GetCurrentDataSet() EXCLUDES(mStoreCollectionMutex);
   void PrepareForSettings();
   bool FitsCollectedData(const PhotogateTimingParams& params) const;
 
@@ -334,7 +335,6 @@ class DataCollectionController final : public SensorWorldDelegate,
   std::atomic<bool> mImportingCsv{false};
   std::atomic<bool> mLoadingExperiment{false};  // until the client has taken an import over
   SensorWorld::AttachmentLock mAttachmentLock;
-  std::optional<RowReportPause> mImportPause;
 
   mutable Mutex mStoreCollectionMutex;
   std::shared_ptr<StoreCollection> mStoreCollection GUARDED_BY(mStoreCollectionMutex);
@@ -347,6 +347,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   std::map<unsigned, ColumnChange> mUpdatedColumns GUARDED_BY(mRowQueueMutex);  // by column id
   Mutex mFlushMutex;  // one flush at a time, so that the newest values arrive last
   std::thread mRowThread;
+  std::optional<RowReportPause> mImportPause;  // after what it uses when it ends
 
   Mutex mCacheMutex;
   // Columns whose report waits; none while caching is off.

@@ -31,11 +31,11 @@ void DataCollectionController::SetStoreCollection(std::shared_ptr<StoreCollectio
 }
 
 std::shared_ptr<StoreCollection> DataCollectionController::GetCurrentDataSet() {
-  auto dataSet = GetStoreCollection();
-  if (dataSet) return dataSet;
-  dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
-  if (dataSet) SetStoreCollection(dataSet);
-  return dataSet;
+  if (auto dataSet = GetStoreCollection()) return dataSet;
+  auto latest = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  MutexLock lock(mStoreCollectionMutex);
+  if (!mStoreCollection) mStoreCollection = std::move(latest);  // or another was chosen meanwhile
+  return mStoreCollection;
 }
 
 std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
