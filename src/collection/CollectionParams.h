@@ -55,11 +55,11 @@ struct TimeGraphParams {
   explicit TimeGraphParams(const pp::Var& value);
   pp::VarDictionary GetDictionary() const;
 
-  double delta = 0.5;  // the sampling interval, in `units`
+  double delta = 0.5;  // seconds between samples
   bool continuous = false;
-  bool remoteLogging = false;                             // the device logs on its own
-  double duration = 10;                                   // in `units`
-  QorUdmTimeUnit units = static_cast<QorUdmTimeUnit>(1);  // seconds
+  bool remoteLogging = false;                     // the device logs on its own
+  double duration = 10;                           // seconds
+  QorUdmTimeUnit units = kQorUdmTimeUnitSeconds;  // of the time column, not of these numbers
   CollectionTrigger triggering;
   bool waitForArm = true;
   bool stopAtDuration = true;

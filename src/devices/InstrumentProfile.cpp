@@ -10,13 +10,6 @@
 namespace qor {
 namespace {
 
-pp::VarDictionary ToDictionary(const Range& range) {
-  pp::VarDictionary dictionary;
-  dictionary.Set("min", range.min);
-  dictionary.Set("max", range.max);
-  return dictionary;
-}
-
 // ---- gas chromatographs
 
 constexpr struct {
@@ -123,7 +116,7 @@ pp::VarDictionary GCDeviceInfo::GetDictionary() const {
   pp::VarDictionary dictionary;
   dictionary.Set("hasSensitivity", hasSensitivity);
   for (const auto& setting : kHeatSettings)
-    dictionary.Set(setting.key, ToDictionary(this->*setting.range));
+    dictionary.Set(setting.key, (this->*setting.range).GetDictionary());
   return dictionary;
 }
 
@@ -223,7 +216,7 @@ pp::VarDictionary CVSProfileRanges::GetDictionary() const {
   for (const auto& mode : kModes) {
     pp::VarDictionary group;
     for (const auto& setting : kSettings)
-      if (setting.mode == mode.mode) group.Set(setting.key, ToDictionary(this->*setting.range));
+      if (setting.mode == mode.mode) group.Set(setting.key, (this->*setting.range).GetDictionary());
     dictionary.Set(mode.group, group);
   }
   return dictionary;

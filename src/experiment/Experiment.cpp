@@ -97,9 +97,12 @@ void Experiment::Configure(const pp::VarDictionary& params) {
   const QorUdmSessionType type = SessionTypeFromString(sessionType);
   const auto subtype = Udm::StringToSessionSubtype(params.Get("sessionSubtype").AsString());
   try {
+    Log(LogLevel::kNote, "Experiment::Configure: calling PrepareNewExperiment");
     controller->PrepareNewExperiment(params);
+    Log(LogLevel::kNote, "Experiment::Configure: setting up");
     if (!mUdm->SetUpExperiment(type, subtype))
       throw std::runtime_error("Failed to setup experiment.");
+    Log(LogLevel::kNote, "Experiment::Configure: calling FinishNewExperiment");
     controller->FinishNewExperiment(GetId(), type, params);
   } catch (...) {
     controller->AbandonNewExperiment();  // or no sensor could be attached any more
