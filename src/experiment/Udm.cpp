@@ -129,6 +129,17 @@ bool Udm::NewExperiment() {
   return mDocumentId != 0;
 }
 
+void Udm::Stamp() {
+  const std::string version = GetApplicationVersion();
+  Log(qor_udm_document_set_app_version(mDocumentId, version.c_str(), kBuildDate)
+          ? "Updated stored app version to %s"
+          : "Failed to update stored app version to %s",
+      version.c_str());
+  Log(qor_udm_document_set_app_type(mDocumentId, GetCreatorApp())
+          ? "Updated stored app type"
+          : "Failed to update stored app type");
+}
+
 bool Udm::SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype) {
   mSessionType = type;
   if (mDocumentId == 0) {

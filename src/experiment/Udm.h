@@ -140,6 +140,9 @@ class Udm {
     auto operator<=>(const Version&) const = default;
   };
 
+  // Says in the document that this application wrote it last.
+  void Stamp();
+
   Experiment& mExperiment;
   std::atomic<QorUdmDocumentId> mDocumentId{0};
   std::atomic<QorUdmSessionType> mSessionType{};

@@ -1,9 +1,7 @@
 #include "src/experiment/UdmGraphInfo.h"
 
-#include <algorithm>
 #include <cmath>
 #include <exception>
-#include <iterator>
 #include <span>
 #include <stdexcept>
 #include <vector>
@@ -12,6 +10,7 @@
 #include "src/experiment/Experiment.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/experiment/Udm.h"
+#include "src/experiment/UdmFields.h"
 #include "src/experiment/UdmGraphObject.h"
 #include "src/host/Logger.h"
 
@@ -59,11 +58,6 @@ constexpr const char* kScalingModeNames[] = {"automatic_scaling", "show_zero_sca
                                              "manual_scaling", "larger_scaling",
                                              "autoscale_strip_chart"};
 constexpr const char* kGraphTypeNames[] = {"normal", "histogram", "fft", "bar-chart"};
-
-template <size_t kCount>
-const char* NameOf(uint32_t value, const char* const (&names)[kCount]) {
-  return names[value < kCount ? value : 0];
-}
 
 void LogFailedChange(unsigned graphId) {
   Log(LogLevel::kWarning, "Failed to modify graph %d", static_cast<int>(graphId));
@@ -185,13 +179,15 @@ UdmGraphInfo::UdmGraphInfo(const pp::Var& value) {
 pp::VarDictionary UdmGraphInfo::GetDictionary() const {
   pp::VarDictionary dictionary;
   dictionary.Set("graphId", static_cast<int32_t>(graphId));
-  dictionary.Set("type", NameOf(static_cast<uint32_t>(info->graph_type), kGraphTypeNames));
+  dictionary.Set("type",
+                 NameOfValue(static_cast<uint32_t>(info->graph_type), kGraphTypeNames, "normal"));
   for (const auto& field : kNumbers)
     dictionary.Set(field.key, static_cast<int32_t>((*info).*field.value));
   for (const auto& field : kFlags) dictionary.Set(field.key, (*info).*field.value);
   for (const auto& field : kLimits) dictionary.Set(field.key, (*info).*field.value);
   for (const auto& field : kScalingModes)
-    dictionary.Set(field.key, NameOf((*info).*field.value, kScalingModeNames));
+    dictionary.Set(field.key,
+                   ScalingModeFromUdm(static_cast<QorUdmAutoscale>((*info).*field.value)));
   if (!std::isnan(info->examine_point)) dictionary.Set("examinePoint", info->examine_point);
   if (info->title) dictionary.Set("title", info->title);
 
@@ -265,22 +261,18 @@ bool UdmGraphInfo::Remove() {
 }
 
 QorUdmAutoscale UdmGraphInfo::ScalingModeToUdm(const pp::Var& name) {
-  const auto found = std::ranges::find(kScalingModeNames, name.AsStringView());
-  if (found == std::end(kScalingModeNames)) {
-    throw std::invalid_argument("ScalingModeToUdm, " + std::to_string(__LINE__) +
-                                ": Invalid scaling mode '" + name.AsString() + "'");
-  }
-  return static_cast<QorUdmAutoscale>(found - std::begin(kScalingModeNames));
+  if (const auto mode = ValueOfName(name.AsStringView(), kScalingModeNames))
+    return static_cast<QorUdmAutoscale>(*mode);
+  throw std::invalid_argument("ScalingModeToUdm, " + std::to_string(__LINE__) +
+                              ": Invalid scaling mode '" + name.AsString() + "'");
 }
 
 std::string UdmGraphInfo::ScalingModeFromUdm(QorUdmAutoscale mode) {
-  return NameOf(mode, kScalingModeNames);
+  return NameOfValue(mode, kScalingModeNames, kScalingModeNames[0]);
 }
 
 int UdmGraphInfo::GraphTypeToUdm(const pp::Var& name) {
-  const auto found = std::ranges::find(kGraphTypeNames, name.AsStringView());
-  return found == std::end(kGraphTypeNames) ? 0
-                                            : static_cast<int>(found - std::begin(kGraphTypeNames));
+  return static_cast<int>(ValueOfName(name.AsStringView(), kGraphTypeNames).value_or(0));
 }
 
 // ---- auxiliary graphs

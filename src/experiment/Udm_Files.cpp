@@ -16,7 +16,6 @@
 namespace qor {
 namespace {
 
-constexpr char kBuildDate[] = "12-03-2025";
 constexpr char kCsv[] = "csv";
 
 bool IsDigit(char c) {
@@ -73,19 +72,6 @@ QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
 char FirstOr(const pp::Var& text, char fallback) {
   const std::string_view view = text.AsStringView();
   return view.empty() ? fallback : view[0];
-}
-
-// Says that this application wrote the document last.
-void StampDocument(QorUdmDocumentId documentId) {
-  const std::string version = GetApplicationVersion();
-  if (qor_udm_document_set_app_version(documentId, version.c_str(), kBuildDate)) {
-    Log("Updated stored app version to %s", version.c_str());
-  } else {
-    Log("Failed to update stored app version to %s", version.c_str());
-  }
-  const auto type = static_cast<QorUdmAppType>(GetApplicationType());
-  Log(qor_udm_document_set_app_type(documentId, type) ? "Updated stored app type"
-                                                      : "Failed to update stored app type");
 }
 
 }  // namespace
@@ -205,7 +191,7 @@ bool Udm::ReleaseRequiredDevice(unsigned sourceId) {
 UdmOwnedText Udm::ExportToString(const pp::VarDictionary& params, unsigned& age) {
   if (SensorWorld::Instance()->UpdateDocument(mDocumentId) ||
       mExperiment.GetDataWorld().UpdateDocument()) {
-    StampDocument(mDocumentId);
+    Stamp();
   }
 
   qor_udm_document_settle_age(mDocumentId);

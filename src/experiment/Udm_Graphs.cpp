@@ -6,6 +6,7 @@
 
 #include "src/experiment/DHelper.h"
 #include "src/experiment/Udm.h"
+#include "src/experiment/UdmFields.h"
 #include "src/experiment/UdmGraphObject.h"
 #include "src/host/Logger.h"
 
@@ -112,10 +113,9 @@ bool Udm::ConvertDictToFFTInfo(const pp::Var& dictionary, _QorUdmFFTInfo& info) 
   return TryRead(dictionary, [&](const DHelper& settings) {
     info.remove_linear_trend = settings.GetBoolean("removeLinearTrend", true);
     settings.EvalString("windowType", [&](const std::string& name) {
-      const auto found = std::ranges::find(kWindows, name);
-      if (found == std::end(kWindows)) return false;
-      info.window_type = static_cast<uint32_t>(found - std::begin(kWindows));
-      return true;
+      const auto type = ValueOfName(name, kWindows);
+      if (type) info.window_type = *type;
+      return type.has_value();
     });
     info.restrict_range = settings.GetBoolean("restrictRange", true);
     info.range_min = settings.GetDouble("rangeMin", true);
@@ -127,8 +127,7 @@ bool Udm::ConvertDictToFFTInfo(const pp::Var& dictionary, _QorUdmFFTInfo& info) 
 pp::Var Udm::ConvertFFTInfoToDict(const _QorUdmFFTInfo& info) {
   pp::VarDictionary dictionary;
   dictionary.Set("removeLinearTrend", info.remove_linear_trend);
-  dictionary.Set("windowType",
-                 info.window_type < std::size(kWindows) ? kWindows[info.window_type] : "none");
+  dictionary.Set("windowType", NameOfValue(info.window_type, kWindows, "none"));
   dictionary.Set("restrictRange", info.restrict_range);
   dictionary.Set("rangeMin", info.range_min);
   dictionary.Set("rangeMax", info.range_max);
