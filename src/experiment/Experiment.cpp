@@ -49,10 +49,10 @@ void Attempt(const char* name, const Step& step) {
 
 std::shared_ptr<Experiment> Experiment::Create(const pp::MessageLoop& loop) {
   return {new Experiment(loop), [loop](Experiment* released) {
-            const auto last = std::make_shared<std::unique_ptr<Experiment>>(released);
             // The loop's thread may end it at once; others leave that to the loop, which drops the
             // work, and the experiment with it, when it has closed.
-            if (!(pp::MessageLoop::GetCurrent() == loop)) loop.PostWork([last] {});
+            const auto last = std::make_shared<std::unique_ptr<Experiment>>(released);
+            if (!(pp::MessageLoop::GetCurrent() == loop)) loop.PostWork([last] { last->reset(); });
           }};
 }
 
