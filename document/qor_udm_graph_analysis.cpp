@@ -208,9 +208,12 @@ bool set_function(QorUdmDocument& document, xmlNodePtr function, const _QorUdmFu
     set_tag_int(function, Tag::FunctionModelType, kQorUdmEqCustom);
   } else {
     // A custom equation that stayed behind would make the model a custom one again as soon as
-    // somebody reads the record and writes it back.
-    release_element(document, find_child(function, Tag::FunctionModelString));
-    if (info.name == nullptr) release_element(document, find_child(function, Tag::DataObjectName));
+    // somebody reads the record and writes it back. Who only says "custom", or nothing, keeps it.
+    if (info.equation_type != kQorUdmEqCustom && info.equation_type != kQorUdmEqNone) {
+      release_element(document, find_child(function, Tag::FunctionModelString));
+      if (info.name == nullptr)
+        release_element(document, find_child(function, Tag::DataObjectName));
+    }
     set_tag_int(function, Tag::FunctionModelType, info.equation_type);
   }
   if (info.name != nullptr) set_tag_string(function, Tag::DataObjectName, info.name);

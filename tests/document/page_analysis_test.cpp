@@ -94,6 +94,9 @@ TEST(FunctionModel, ChangesBetweenCustomAndBuiltIn) {
   EXPECT_THAT(Elements(document.Text(), "FunctionModelType"), ElementsAre("1000"));
 
   info.equation = nullptr;
+  info.equation_type = kQorUdmEqCustom;  // a caller who doesn't know the equation
+  EXPECT_TRUE(qor_udm_page_graph_function_model_set_info(document, model, &info));
+  EXPECT_THAT(Elements(document.Text(), "FunctionModelString"), ElementsAre("A*x"));
   info.equation_type = 6;
   EXPECT_TRUE(qor_udm_page_graph_function_model_set_info(document, model, &info));
   // Reading the record and writing it back, as a caller does to move the info box, changes nothing.
