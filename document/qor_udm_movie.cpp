@@ -87,11 +87,15 @@ bool get_center_of_mass(const xmlNode* movie, _QorUdmCenterOfMassColumns* out) {
   return true;
 }
 
+bool has_text(const char* text) {
+  return text != nullptr && *text != '\0';
+}
+
 // A movie that never showed vectors starts with these.
 void complete_vectors(_QorUdmMovieInfo* info) {
   _QorUdmMovieVectorDisplay& vectors = info->vectors;
-  if (vectors.position_color != nullptr && vectors.velocity_color != nullptr &&
-      vectors.acceleration_color != nullptr) {
+  if (has_text(vectors.position_color) && has_text(vectors.velocity_color) &&
+      has_text(vectors.acceleration_color)) {
     return;
   }
   qor_udm_movie_vector_display_destroy(&vectors);

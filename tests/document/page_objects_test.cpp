@@ -331,6 +331,8 @@ TEST(Movie, MayHoldLittle) {
   info.visible = true;
   info.mask = 2;
   const uint32_t movie = qor_udm_page_movie_add(document, &info);
+  info.mask = 0;
+  const uint32_t colorless = qor_udm_page_movie_add(document, &info);
   const std::string text = Elements(document.Text(), "PageMovie").at(0);
   EXPECT_EQ(std::count(text.begin(), text.end(), '/'), 3);  // "ID", "Visible", "VAMovieGraphID"
 
@@ -338,11 +340,13 @@ TEST(Movie, MayHoldLittle) {
   info.mask = 4 | 4096;
   ASSERT_TRUE(qor_udm_page_movie_get_info(document, movie, &info));
   EXPECT_EQ(info.vectors.position_color, nullptr);
-  info.mask = 4096;
-  ASSERT_TRUE(qor_udm_page_movie_get_info(document, movie, &info));
-  EXPECT_STREQ(info.vectors.velocity_color, "#d92638");
-  EXPECT_EQ(info.vector_frequency, 1);
-  qor_udm_movie_info_destroy(&info);
+  for (const uint32_t id : {movie, colorless}) {
+    info.mask = 4096;
+    ASSERT_TRUE(qor_udm_page_movie_get_info(document, id, &info));
+    EXPECT_STREQ(info.vectors.velocity_color, "#d92638");
+    EXPECT_EQ(info.vector_frequency, 1);
+    qor_udm_movie_info_destroy(&info);
+  }
 }
 
 TEST(Movie, KeepsItsTrackedObjects) {
