@@ -1,7 +1,9 @@
 // Annotations, in their current form and in the form that older documents use.
 
 #include <cmath>
+#include <map>
 
+#include "document/internal/Graph.h"
 #include "document/internal/Page.h"
 #include "document/internal/PageObjects.h"
 #include "document/internal/Records.h"
@@ -265,20 +267,18 @@ bool qor_udm_page_annotation_update_all(QorUdmDocumentId doc) {
   DocumentRef document = get_document(doc);
   if (document == nullptr) return false;
   Change change(*document);
-  bool converted = false;
-  for (const ObjectIndex::Entry& object : document->objects) {
-    if (object->type != kQorUdmNodeGraph) continue;
-    std::vector<xmlNodePtr> annotations;
-    for (xmlNodePtr old : children(document->page, kOldAnnotation.tag)) {
-      if (get_tag_uint(old, Tag::SubordinateToID) == object.id) annotations.push_back(old);
-    }
-    for (xmlNodePtr old : annotations) {
-      convert_annotation(*document, object->element, old);
-      change.BumpAge();
-    }
-    converted = !annotations.empty();
+  std::multimap<uint32_t, xmlNodePtr> annotations;  // by graph, in document order
+  for (xmlNodePtr old : children(document->page, kOldAnnotation.tag)) {
+    const uint32_t owner_id = get_tag_uint(old, Tag::SubordinateToID);
+    if (document->objects.Find<Graph>(owner_id) != nullptr) annotations.emplace(owner_id, old);
   }
-  return converted;
+  for (const auto& [graph_id, old] : annotations) {
+    convert_annotation(*document, document->objects.Find<Graph>(graph_id)->element, old);
+    change.BumpAge();
+  }
+  const uint32_t graph_count = document->objects.CountOf(kQorUdmNodeGraph);
+  return graph_count != 0 &&
+         annotations.contains(document->objects.NthOf(kQorUdmNodeGraph, graph_count - 1));
 }
 
 UDM_RECORD_LIFETIME(qor_udm_annotation_info_destroy, qor_udm_annotation_info_free,

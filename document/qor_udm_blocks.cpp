@@ -237,7 +237,10 @@ Objects<_QorUdmDataMark> udm::AllDataMarks(QorUdmDocumentId document) {
 }
 
 uint32_t qor_udm_datamark_count(QorUdmDocumentId doc) {
-  return child_count(doc, Tag::DataMarks, Tag::DataMark, 0);
+  DocumentRef document = get_document(doc);
+  if (document == nullptr) return 0;
+  qor::ReaderLock lock(document->lock);
+  return document->objects.CountOf(kQorUdmNodeDataMark);
 }
 
 uint32_t qor_udm_datamark_get_nth(QorUdmDocumentId doc, uint32_t n) {
