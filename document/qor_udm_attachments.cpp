@@ -23,10 +23,6 @@ constexpr std::string_view kPrefix = "qorudm/";
 constexpr size_t kLongestMemberName = 99;
 constexpr uint32_t kChunk = 512 * 1024;
 
-struct FileCloser {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, FileCloser>;
 using Sink = std::function<bool(const void* bytes, uint32_t size)>;
 
 std::string stored_name(std::string_view name) {
@@ -297,18 +293,18 @@ std::optional<QorUdmAttachment> find_attachment(QorUdmDocument& document, const 
   return std::nullopt;
 }
 
+std::string archive_path(QorUdmDocument& document) {
+  qor::ReaderLock lock(document.lock);
+  return document.archive_path;
+}
+
 // Hands an attachment's bytes to `sink` piece by piece.
 bool extract(QorUdmDocument& document, const QorUdmAttachment& attachment, const Sink& sink) {
   if (attachment.dirty) {
     const Source source(attachment);
     return source.IsReadable() && source.Read(sink);
   }
-  std::string path;
-  {
-    qor::ReaderLock lock(document.lock);
-    path = document.archive_path;
-  }
-  OpenArchive archive(path, "r");
+  OpenArchive archive(archive_path(document), "r");
   MtarHeader header;
   if (archive.Error() != MTAR_ESUCCESS ||
       mtar_find(&archive, attachment.name.c_str(), &header) != MTAR_ESUCCESS) {
@@ -369,13 +365,16 @@ bool qor_udm_document_extract_attachment(QorUdmDocumentId id, const char* name,
   const DocumentRef document = get_document(id);
   if (document == nullptr || name == nullptr || output_path == nullptr) return false;
   const auto attachment = find_attachment(*document, name);
-  if (!attachment) return false;
-  File output(std::fopen(output_path, "wb"));
+  if (!attachment || qor::IsSameFile(archive_path(*document), output_path)) return false;
+  // The file that is there may be the attachment's own source, so it stays until all is copied.
+  qor::FileReplacement replacement(output_path);
+  if (!replacement.IsReady()) return false;
+  File output(std::fopen(replacement.WritingPath().c_str(), "wb"));
   if (output == nullptr) return false;
   const bool copied = extract(*document, *attachment, [&](const void* bytes, uint32_t size) {
     return std::fwrite(bytes, 1, size, output.get()) == size;
   });
-  return std::fclose(output.release()) == 0 && copied;
+  return std::fclose(output.release()) == 0 && copied && replacement.Commit();
 }
 
 bool qor_udm_document_extract_attachment_as_data(QorUdmDocumentId id, const char* name,

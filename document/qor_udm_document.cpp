@@ -11,6 +11,7 @@
 #include <string>
 #include <utility>
 
+#include "document/internal/Archive.h"
 #include "document/internal/Document.h"
 #include "document/internal/Page.h"
 #include "document/internal/Text.h"
@@ -20,9 +21,6 @@ using namespace udm;
 // ---- Creating ----
 
 namespace {
-
-constexpr uint32_t kFileFormat = 2;
-constexpr const char* kArchivedDocument = "qorudm/data.udm";
 
 // 64 hexadecimal digits that no other document has.
 std::string random_session_id() {
@@ -70,7 +68,7 @@ QorUdmDocumentId qor_udm_document_new(const _QorUdmNewDocumentInfo* info) {
   record.archive = info->archive;
   record.file_format = kFileFormat;
   document->set_info(record);
-  document->data_path = info->archive ? kArchivedDocument : info->path;
+  document->data_path = info->archive ? kDocumentMember : info->path;
   if (info->archive) document->archive_path = info->path;
 
   document->xml = xmlNewDoc(reinterpret_cast<const xmlChar*>("1.0"));
@@ -127,8 +125,8 @@ bool update_path(QorUdmDocument& document, const char* path) REQUIRES(document.l
       UDM_LOG(kLogError, "Cannot write document -- no path given, no internal path set");
       return false;
     }
-    if (data_path == kArchivedDocument) return true;  // the file's name is the archive's
-    const size_t name = data_path.rfind('/') + 1;     // 0 without a '/'
+    if (data_path == kDocumentMember) return true;  // the file's name is the archive's
+    const size_t name = data_path.rfind('/') + 1;   // 0 without a '/'
     const size_t dot = data_path.rfind('.');
     const bool has_ending = dot != data_path.npos && dot > name;  // not of ".run"
     const std::string ending = has_ending ? data_path.substr(dot + 1) : "";

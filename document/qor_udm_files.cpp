@@ -21,13 +21,6 @@ using namespace udm;
 
 namespace {
 
-constexpr uint32_t kCurrentFileFormat = 2;
-
-struct FileCloser {
-  void operator()(std::FILE* file) const { std::fclose(file); }
-};
-using File = std::unique_ptr<std::FILE, FileCloser>;
-
 struct Free {
   void operator()(void* memory) const { std::free(memory); }
 };
@@ -292,10 +285,10 @@ bool qor_udm_document_update_file_format(QorUdmDocumentId id) {
   const DocumentRef document = get_document(id);
   if (document == nullptr) return false;
   Change change(*document);
-  if (document->info().file_format == kCurrentFileFormat) return true;
-  set_tag_int(document->root, Tag::UDMFileFormat, kCurrentFileFormat);
+  if (document->info().file_format == kFileFormat) return true;
+  set_tag_int(document->root, Tag::UDMFileFormat, kFileFormat);
   _QorUdmDocumentInfo info = document->info();
-  info.file_format = kCurrentFileFormat;
+  info.file_format = kFileFormat;
   document->set_info(info);
   change.BumpAge();
   return true;

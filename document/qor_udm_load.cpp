@@ -40,11 +40,15 @@ void ignore_error(void*, xmlErrorPtr) {}
 // ---- Ids ----
 
 // The number of an "ID" element as an object's id. Objects count up from 100, so a number in the
-// upper half of the range is damage, and counting on from there would soon run out of ids.
+// upper half of the range is damage, and counting on from there would soon run out of ids. The "ID"
+// of a block is its name, which clients choose: it may well look like a number, or begin like one.
 uint32_t plausible_id(const xmlNode* element) {
+  if (has_tag(element->parent, Tag::Block)) return 0;
   std::string scratch;
-  const double number = qor::ParseDouble(text_of(element, scratch));
-  return number >= 0 && number <= INT32_MAX ? static_cast<uint32_t>(number) : 0;
+  double number = 0;
+  const bool is_id = qor::ParseWholeDouble(text_of(element, scratch), &number) && number >= 0 &&
+                     number <= INT32_MAX;
+  return is_id ? static_cast<uint32_t>(number) : 0;
 }
 
 // The element after this one in document order, null after the last one below `root`.
@@ -254,7 +258,7 @@ QorUdmDocumentId qor_udm_document_load(xmlDocPtr tree, const char* path) {
     load_objects(*document, change);
     file_format = document->info().file_format;
   }
-  if (file_format < 2) {
+  if (file_format < kFileFormat) {
     qor_udm_page_annotation_update_all(document->id);
     qor_udm_document_update_file_format(document->id);
   }

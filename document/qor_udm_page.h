@@ -11,9 +11,8 @@
 //   are released with the record's destroy function; they come from malloc, and a caller who fills
 //   a record for a destroy function uses malloc as well. Texts given to an add or a set are copied.
 // - A "set" writes the fields that the record's mask names. What a mask of 0 means is said with
-// each
-//   record. The first field that can't be written ends the set with false; fields written before
-//   it stay written.
+//   each record. The first field that can't be written ends the set with false; fields written
+//   before it stay written.
 // - An "nth" counts from 0 in document order and answers 0 past the end.
 #pragma once
 

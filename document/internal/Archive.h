@@ -3,6 +3,8 @@
 // The archive that a document lives in, with the files that travel along in it.
 
 #include <cstdint>
+#include <cstdio>
+#include <memory>
 #include <string>
 #include <string_view>
 
@@ -13,6 +15,12 @@
 void qor_udm_mtar_init(MtarArchive* archive);
 
 namespace udm {
+
+// A plain file that closes itself.
+struct FileCloser {
+  void operator()(std::FILE* file) const { std::fclose(file); }
+};
+using File = std::unique_ptr<std::FILE, FileCloser>;
 
 // An archive that closes itself.
 class OpenArchive : public MtarArchive {

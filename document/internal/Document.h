@@ -332,6 +332,9 @@ xmlNodePtr section_element(QorUdmDocument& document, Tag section) REQUIRES_SHARE
 
 // ---- Writing ----
 
+// The number of the file format that this library writes.
+inline constexpr uint32_t kFileFormat = 2;
+
 // The last part of a path; "untitled.xmbl" for an empty one.
 std::string file_basename(const std::string& path);
 

@@ -21,6 +21,7 @@ std::string OldDocument(const std::string& sections) {
 
 TEST(Open, ReadsCellsAndCountsIdsOn) {
   const OwnedDocument document(FromText(OldDocument(
+      "<Blocks><Block><ID>1e9d-42</ID></Block><Block><ID>77777</ID></Block></Blocks>"  // names
       "<Page><PageTable><ID>12</ID></PageTable>"
       "<PageGraphCartesian><ID>60</ID><GraphPlotTraceIDPairs>2 31 32 31 33</GraphPlotTraceIDPairs>"
       "<UDMGraphPlotRightTraceIDPairs>1 31 33</UDMGraphPlotRightTraceIDPairs>"

@@ -125,6 +125,7 @@ TEST(Attachments, TravelWithTheDocument) {
     const std::string source = folder.Write("source", movie);
     ASSERT_TRUE(qor_udm_document_add_attachment_as_path(document, "movie", source.c_str()));
     EXPECT_EQ(Attachment(document, "movie"), movie);  // before the first save, too
+    EXPECT_TRUE(qor_udm_document_extract_attachment(document, "movie", source.c_str()));
     ASSERT_TRUE(qor_udm_document_write(document, nullptr));
     fs::remove(source);
     ASSERT_TRUE(qor_udm_document_write(document, nullptr));  // carried over from the archive
@@ -142,6 +143,7 @@ TEST(Attachments, TravelWithTheDocument) {
   ASSERT_TRUE(qor_udm_document_extract_attachment(opened, "empty", (folder / "out").c_str()));
   EXPECT_EQ(fs::file_size(folder / "out"), 0u);
   EXPECT_FALSE(qor_udm_document_extract_attachment(opened, "missing", (folder / "out").c_str()));
+  EXPECT_FALSE(qor_udm_document_extract_attachment(opened, "movie", b.c_str()));
   uint8_t small[3];
   EXPECT_FALSE(qor_udm_document_extract_attachment_as_data(opened, "note", small, sizeof small));
 
