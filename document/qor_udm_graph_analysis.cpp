@@ -305,9 +305,11 @@ bool qor_udm_page_graph_function_model_get_info(QorUdmDocumentId doc, uint32_t m
   out->info_box = get_infobox_info(helper);
   out->degree = !get_tag_bool(function, Tag::FunctionModelDegree);
   get_fields(function, out, kFunctionQualityFields);
-  out->equation = get_tag_string(function, Tag::FunctionModelString);
-  out->name = get_tag_string(function, Tag::DataObjectName);
   out->equation_type = get_tag_uint(function, Tag::FunctionModelType);
+  // Files may still hold the equation of a custom fit that has become another model.
+  if (out->equation_type == kQorUdmEqCustom)
+    out->equation = get_tag_string(function, Tag::FunctionModelString);
+  out->name = get_tag_string(function, Tag::DataObjectName);
   fetch_parse_coeffs(function, &out->coefficient_count, &out->coefficients, &out->uncertainties);
   return true;
 }

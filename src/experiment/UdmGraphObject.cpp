@@ -213,12 +213,11 @@ pp::VarDictionary UdmFunctionInfo::GetDictionary() const {
     }
     count = count != 0;
   }
-  const std::string name = UdmText(info->name);
+  std::string type = TranslateUdmFitType(static_cast<QorUdmEqType>(info->equation_type));
+  if (info->equation_type == kQorUdmEqCustom && FindCustomFit(documentId, UdmText(info->name)))
+    type = UdmText(info->name);
   pp::VarDictionary dictionary = WritePlace(*info, id, "fitId");
-  dictionary.Set("fitType",
-                 FindCustomFit(documentId, name)
-                     ? name
-                     : TranslateUdmFitType(static_cast<QorUdmEqType>(info->equation_type)));
+  dictionary.Set("fitType", type);
   dictionary.Set("rmse", info->rmse);
   dictionary.Set("correlation", info->correlation);
   dictionary.Set("showUncertainty", info->show_uncertainty);

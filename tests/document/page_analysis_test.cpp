@@ -106,6 +106,17 @@ TEST(FunctionModel, ChangesBetweenCustomAndBuiltIn) {
   qor_udm_function_info_destroy(&read);
   EXPECT_THAT(Elements(document.Text(), "FunctionModelType"), ElementsAre("6"));
 
+  // Also in a file that still holds the old equation.
+  std::string text = document.Text();
+  text.insert(text.find("<FunctionModelType>"), "<FunctionModelString>A*x</FunctionModelString>");
+  const QorUdmDocumentId old =
+      qor_udm_document_from_string("old.xmbl", text.data(), static_cast<uint32_t>(text.size()));
+  ASSERT_TRUE(qor_udm_page_graph_function_model_get_info(old, model, &read));
+  EXPECT_EQ(read.equation_type, 6);
+  EXPECT_EQ(read.equation, nullptr);
+  qor_udm_function_info_destroy(&read);
+  qor_udm_document_free(old);
+
   info.coefficient_count = 0;
   EXPECT_FALSE(qor_udm_page_graph_function_model_set_info(document, model, &info));
   EXPECT_NE(qor_udm_page_graph_function_model_add(document, document.graph, &info), 0);
