@@ -76,9 +76,9 @@ std::vector<double> ValuesOfCurve(const CalcCellChanges& changes, const Argument
   return result;
 }
 
-// For the point at `center`: the mean slope of the lines between the points at 1, 2, … halfWidth
-// places before and after it. The innermost line weighs halfWidth, the outermost 1. Where the curve
-// ends, its last point stands in for those beyond.
+// For the point at `center`: the weighted sum of the slopes of the lines between the points at 1,
+// 2, … halfWidth places before and after it. The innermost line weighs halfWidth, the outermost 1.
+// Where the curve ends, its last point stands in for those beyond.
 double SlopeAt(const Curve& curve, size_t center, size_t halfWidth) {
   const size_t lastPoint = curve.x.size() - 1;
   const auto weighted = [&](size_t distance, double weight) {
@@ -96,12 +96,17 @@ double SlopeAt(const Curve& curve, size_t center, size_t halfWidth) {
   return sum;
 }
 
+// The mean of which SlopeAt() gives the sum; NaN when a line joins points with the same X.
+double MeanSlope(double sum, size_t halfWidth) {
+  const auto width = static_cast<double>(halfWidth);
+  const double slope = sum / (width * (width + 1) / 2);
+  return std::abs(slope) <= std::numeric_limits<double>::max() ? slope : kNan;
+}
+
 // The slope at each point; NaN where points of the window have the same X.
 std::vector<double> Slopes(const Curve& curve, size_t halfWidth) {
   const size_t count = curve.x.size();
   std::vector<double> slopes(count);
-  const auto width = static_cast<double>(halfWidth);
-  const double weights = width * (width + 1) / 2;
 
   // Points that have their whole window: line by line over runs of them, which takes the processor
   // a fraction of the time.
@@ -124,11 +129,7 @@ std::vector<double> Slopes(const Curve& curve, size_t halfWidth) {
   for (size_t i = 0; i < innerFirst; ++i) slopes[i] = SlopeAt(curve, i, halfWidth);
   for (size_t i = innerEnd; i < count; ++i) slopes[i] = SlopeAt(curve, i, halfWidth);
 
-  for (double& slope : slopes) {
-    slope /= weights;
-    // A line between points with the same X.
-    if (!(std::abs(slope) <= std::numeric_limits<double>::max())) slope = kNan;
-  }
+  for (double& slope : slopes) slope = MeanSlope(slope, halfWidth);
   return slopes;
 }
 
@@ -147,7 +148,8 @@ std::vector<double> SecondSlopes(const Curve& curve, size_t halfWidth) {
                                                 [](double slope) { return !std::isnan(slope); });
     if (upToHere == 0) continue;
     const Points points(curve.x.subspan(start, length), window);
-    second[i] = Slopes(points.GetCurve(), halfWidth)[static_cast<size_t>(upToHere - 1)];
+    const auto center = static_cast<size_t>(upToHere - 1);
+    second[i] = MeanSlope(SlopeAt(points.GetCurve(), center, halfWidth), halfWidth);
   }
   return second;
 }
