@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <optional>
 
 #include "src/calc/Operators.h"
 #include "src/calc/RowCache.h"
@@ -111,7 +112,8 @@ void SolutionValues::Read(size_t first, std::span<double> out) const {
 }
 
 std::span<const double> SolutionValues::Rows(size_t first, size_t count) const {
-  return mCache.Rows(first, count);
+  first = std::min(first, mSize);
+  return mCache.Rows(first, std::min(count, mSize - first));
 }
 
 // ---- Solutions ----
@@ -193,7 +195,11 @@ Context::Context(const Columns& columns, const Names& coefficients, const Names&
       mVariables(variables),
       mRowCount(rowCount),
       mTarget(std::move(target)),
-      mExperimentId(experimentId) {}
+      mExperimentId(experimentId) {
+  // No less than all have together, also when rows have just been removed.
+  for (const auto& [groupId, column] : mColumns)
+    if (column) mColumnSizes[groupId] = std::max(column->size(), rowCount);
+}
 
 Context::~Context() = default;
 
@@ -262,19 +268,21 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
     if (cache) return *cache;
     const auto found = mColumns.find(*groupId);
     const std::shared_ptr<ColumnValues> column = found == mColumns.end() ? nullptr : found->second;
-    if (column && column->Array().size() >= mRowCount) {
-      cache = std::make_unique<RowCache>(column->Array().first(mRowCount));
+    const size_t size = column ? mColumnSizes[*groupId] : mRowCount;
+    if (column && column->Array().size() >= size) {
+      cache = std::make_unique<RowCache>(column->Array().first(size));
     } else {
-      cache = std::make_unique<RowCache>(mRowCount, false,
-                                         [column](size_t first, std::span<double> out) {
-                                           if (column) return column->Read(first, out);
-                                           std::fill(out.begin(), out.end(), kNan);
-                                         });
+      cache =
+          std::make_unique<RowCache>(size, false, [column](size_t first, std::span<double> out) {
+            if (column) return column->Read(first, out);
+            std::fill(out.begin(), out.end(), kNan);
+          });
     }
     return *cache;
   }
   std::unique_ptr<RowCache>& cache = mArgumentCaches[solution.get()];
-  if (!cache) {
+  // An argument within a summary may have been looked at before with the rows of the whole formula.
+  if (!cache || cache->GetSize() < mRowCount) {
     cache = std::make_unique<RowCache>(mRowCount, solution->GetExtent() == Extent::kColumn,
                                        [this, solution](size_t first, std::span<double> out) {
                                          CalcCellChanges rows(nullptr, nullptr);
@@ -283,6 +291,15 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
                                        });
   }
   return *cache;
+}
+
+size_t Context::CountRows(const std::set<unsigned>& groupIds) const {
+  std::optional<size_t> count;
+  for (const unsigned groupId : groupIds) {
+    const auto size = mColumnSizes.find(groupId);
+    if (size != mColumnSizes.end()) count = std::min(count.value_or(size->second), size->second);
+  }
+  return count.value_or(mRowCount);
 }
 
 void Context::ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out) {
@@ -323,29 +340,48 @@ class ColumnReader {
   unsigned mGroupId;
 };
 
+// Gives something another value until the end of the scope.
+template <class Value>
+class Temporarily {
+ public:
+  Temporarily(Value& place, Value value)
+      : mPlace(place), mFormer(std::exchange(place, std::move(value))) {}
+  ~Temporarily() { mPlace = std::move(mFormer); }
+  Temporarily(const Temporarily&) = delete;
+  Temporarily& operator=(const Temporarily&) = delete;
+
+ private:
+  Value& mPlace;
+  Value mFormer;
+};
+
 // A function with its arguments.
 class FunctionCaller {
  public:
   FunctionCaller(const Functions::FunctionBase& function, Functions::Arguments arguments)
-      : mFunction(function), mArguments(std::move(arguments)) {}
+      : mFunction(function), mArguments(std::move(arguments)) {
+    if (!function.ZeroCellOnly()) return;
+    for (const Solution& argument : mArguments) {
+      argument->GetSource().TraverseSymbols([this](const std::shared_ptr<_Symbol>& symbol) {
+        if (symbol->GetType() == SymbolType::kColumn)
+          mSummarised.insert(static_cast<const Column&>(*symbol).GetValue());
+      });
+    }
+  }
 
   std::shared_ptr<ColumnValues> Compute(CalcCellChanges& changes, Context& context) const {
     const bool outermost = context.TakeOutermost();
     if (mFunction.ZeroCellOnly()) {
       return Keep(context, [&] {
+        // The mean of a column is the same wherever it stands, also beside a shorter column.
+        const Temporarily rowCount(context.mRowCount, context.CountRows(mSummarised));
         return std::make_shared<ShallowValue>(mFunction.Compute(0, mArguments, context));
       });
     }
     if (outermost) return Values(mFunction.Compute(changes, mArguments, context));
 
     // The column being computed doesn't hold this function's results, so none are handed on.
-    struct TargetGuard {
-      explicit TargetGuard(Context& context)
-          : context(context), target(std::exchange(context.mTarget, nullptr)) {}
-      ~TargetGuard() { context.mTarget = std::move(target); }
-      Context& context;
-      std::shared_ptr<ColumnValues> target;
-    } guard(context);
+    const Temporarily target(context.mTarget, std::shared_ptr<ColumnValues>());
     if (!mFunction.Has(Functions::kOwnResults) && !mFunction.Has(Functions::kOwnRows))
       return Values(mFunction.Compute(changes, mArguments, context));
 
@@ -382,6 +418,7 @@ class FunctionCaller {
 
   const Functions::FunctionBase& mFunction;
   Functions::Arguments mArguments;
+  std::set<unsigned> mSummarised;  // the column groups that a summary reads
 };
 
 // A value and what is done to it, step by step: a + b - c is one of these, not a tree, so that a

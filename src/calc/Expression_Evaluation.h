@@ -180,7 +180,7 @@ class _Solution {
   // The symbol that the solution stands for: an operator for the result of one. All symbols for a
   // failed solution.
   const Expression& GetExpression() const { return mExpression; }
-  // The whole expression that was evaluated to this, for texts that must tell arguments apart.
+  // The whole expression that was evaluated to this: tells arguments apart, and names the columns.
   const Expression& GetSource() const { return mSource; }
   // NaN unless it is a constant.
   double GetValue() const { return mValue; }
@@ -217,8 +217,8 @@ class Context {
   using Columns = std::map<unsigned, std::shared_ptr<ColumnValues>>;
   using Names = std::map<std::string, double>;
 
-  // `rowCount` is the number of rows that all bound columns have. `target` shows the column being
-  // computed as it is now; it may be null.
+  // `rowCount` is the number of rows that all columns of the formula have. `target` shows the
+  // column being computed as it is now; it may be null.
   Context(const Columns& columns, const Names& coefficients, const Names& variables,
           size_t rowCount, std::shared_ptr<ColumnValues> target, unsigned experimentId);
   ~Context();
@@ -226,6 +226,8 @@ class Context {
   Context& operator=(const Context&) = delete;
 
   const Columns& GetColumns() const { return mColumns; }
+  // The rows that all columns of the formula have; within a summary, such as "mean", those that all
+  // columns of its arguments have.
   size_t GetRowCount() const { return mRowCount; }
   unsigned GetExperimentId() const { return mExperimentId; }
 
@@ -263,6 +265,8 @@ class Context {
   friend class ColumnReader;
 
   RowCache& CacheFor(const std::shared_ptr<_Solution>& solution);
+  // The rows that all of these columns have; GetRowCount() when none is bound.
+  size_t CountRows(const std::set<unsigned>& groupIds) const;
   void ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out);
 
   static Mutex sRandomMutex;
@@ -280,6 +284,7 @@ class Context {
   bool mOutermost = true;
   size_t mOwnRowCount = 0;
   std::set<std::string> mLoggedErrors;
+  std::map<unsigned, size_t> mColumnSizes;  // at the start: rows may be arriving
   std::map<unsigned, std::unique_ptr<RowCache>> mColumnCaches;
   std::unordered_map<const _Solution*, std::unique_ptr<RowCache>> mArgumentCaches;
   // Results of calls that are the same for every row or come only for all rows at once.

@@ -64,6 +64,9 @@ TEST(StatisticsFunctions, PassOverEmptyCells) {
                                        {"max2(X, 2)", {2, kNan, 3}},
                                        {"min2(2, X)", {1, 2, 2}},
                                        {"X - mean(X)", {-1, kNan, 1}}});
+  // A summary is that of its own column, also beside a shorter one.
+  ExpectValues({{'X', {1, 2, 6}}, {'Y', {5}}},
+               {{"Y - mean(X)", {2, kNan, kNan}}, {"Y / numRows(X + 1)", {5. / 3, kNan, kNan}}});
   ExpectValues({{'X', {4, 1, 3, 2}}}, {{"median(X)", {2.5, 2.5, 2.5, 2.5}}});
   ExpectValues({{'X', {kNan, kNan}}}, {{"mean(X)", {kNan, kNan}},
                                        {"median(X)", {kNan, kNan}},
