@@ -43,16 +43,19 @@ struct Member {
   uint64_t End() const { return start + archive_member_length(size); }
 };
 
-// Calls `visit(header, member)` for all members from the first on, up to the end of the archive or
-// to the first header that can't be read.
+// Calls `visit(header, member)` for all members from the first on. Answers why it ended:
+// MTAR_ENULLRECORD at the end of a sound archive, else what is wrong with the next header.
 template <class Visit>
-void for_each_member(MtarArchive* archive, Visit visit) {
+int for_each_member(MtarArchive* archive, Visit visit) {
   MtarHeader header;
   int error = mtar_rewind(archive);
-  while (error == MTAR_ESUCCESS && mtar_read_header(archive, &header) == MTAR_ESUCCESS) {
+  while (error == MTAR_ESUCCESS) {
+    error = mtar_read_header(archive, &header);
+    if (error != MTAR_ESUCCESS) break;
     visit(header, Member{archive->position, header.size});
     error = mtar_next(archive);
   }
+  return error;
 }
 
 // Where an attachment that isn't in the archive yet comes from: memory or a file.
@@ -160,8 +163,9 @@ bool find_bytes(const QorUdmAttachment& attachment, const Members& old_members, 
 bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
                 bool replaces_old_archive, SavePlan* plan) {
   Members old_members;
-  if (old_archive->Error() == MTAR_ESUCCESS) {
-    for_each_member(old_archive, [&](const MtarHeader& header, const Member& member) {
+  int old_end = old_archive->Error();
+  if (old_end == MTAR_ESUCCESS) {
+    old_end = for_each_member(old_archive, [&](const MtarHeader& header, const Member& member) {
       old_members.emplace(header.name, member);
     });
   }
@@ -174,7 +178,7 @@ bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* o
       plan->parts.push_back(std::move(part));
     } else if (!attachment.dirty) {
       UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
-      if (old_archive->Error() != MTAR_ESUCCESS && replaces_old_archive) return false;
+      if (old_end != MTAR_ENULLRECORD && replaces_old_archive) return false;
       plan->lost.push_back(&attachment);
     }
   }

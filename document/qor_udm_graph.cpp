@@ -217,7 +217,8 @@ void Graph::BeforeSave(QorUdmDocument& saved) NO_THREAD_SAFETY_ANALYSIS {
     const Tag tag = pairs_tag(right_axis);
     const std::string text = qor_udm_page_graph_get_trace_string(*mPlots, right_axis);
     if (text.empty()) {
-      release_element(saved, find_child(element, tag));
+      // All of them: a second one, which nobody reads, would be the first when it is opened again.
+      while (xmlNodePtr pairs = find_child(element, tag)) release_element(saved, pairs);
     } else {
       set_tag_string(element, tag, text);
     }

@@ -176,20 +176,23 @@ TEST(Attachments, KeepTheirOldFormWhenTheSourceIsGone) {
 }
 
 TEST(Attachments, AreNeverGivenUpForADamagedArchive) {
-  const TemporaryFolder folder;
-  const std::string path = folder / "a.xmbl";
-  const OwnedDocument document(NewDocument(path, true));
-  ASSERT_TRUE(Attach(document, "movie", "bytes"));
-  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
-  std::string damaged = TemporaryFolder::Read(path);
-  damaged[5] ^= 1;
-  folder.Write("a.xmbl", damaged);
-  EXPECT_FALSE(qor_udm_document_write(document, nullptr));
-  EXPECT_EQ(TemporaryFolder::Read(path), damaged);
-  // Elsewhere the document itself can still be saved.
-  EXPECT_FALSE(qor_udm_document_write(document, (folder / "b.xmbl").c_str()));
-  EXPECT_NE(OwnedDocument(qor_udm_document_open((folder / "b.xmbl").c_str())), 0u);
-  EXPECT_TRUE(qor_udm_document_write(document, nullptr));
+  for (const size_t offset : {5, 1024 + 5}) {  // in the header of the first and of the second
+    const TemporaryFolder folder;
+    const std::string path = folder / "a.xmbl";
+    const OwnedDocument document(NewDocument(path, true));
+    ASSERT_TRUE(Attach(document, "movie", "bytes"));
+    ASSERT_TRUE(Attach(document, "sound", "bytes"));
+    ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+    std::string damaged = TemporaryFolder::Read(path);
+    damaged[offset] ^= 1;
+    folder.Write("a.xmbl", damaged);
+    EXPECT_FALSE(qor_udm_document_write(document, nullptr));
+    EXPECT_EQ(TemporaryFolder::Read(path), damaged);
+    // Elsewhere the document itself can still be saved.
+    EXPECT_FALSE(qor_udm_document_write(document, (folder / "b.xmbl").c_str()));
+    EXPECT_NE(OwnedDocument(qor_udm_document_open((folder / "b.xmbl").c_str())), 0u);
+    EXPECT_TRUE(qor_udm_document_write(document, nullptr));
+  }
 }
 
 TEST(Attachments, AreFoundByLongNames) {
