@@ -7,6 +7,7 @@
 #include "src/collection/Notification.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/UdmGraphInfo.h"
+#include "src/experiment/UdmLayoutFlags.h"
 #include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
@@ -149,50 +150,40 @@ bool DataCollectionController::DeleteAuxGraph(unsigned graphId) {
 
 pp::Var DataCollectionController::ComputeLegacyLayout() {
   const uint32_t document = mExperiment.GetId();
-  bool graphs[] = {true, false, false};
+  UdmLayoutFlags flags;
+  flags.graph1 = true;
+  bool* const graphs[] = {&flags.graph1, &flags.graph2, &flags.graph3};
   UdmGraphInfo graph(document);
   const unsigned graphCount = graph.Count();
   for (unsigned n = 0; n < graphCount; ++n) {
     if (!graph.FetchNth(n)) {
       Log(LogLevel::kWarning, "Could not fetch graph info for graph %d", static_cast<int>(n));
     } else if (const uint32_t index = graph.info->graph_index; index >= 1 && index <= 3) {
-      graphs[index - 1] = graph.info->visible;
+      *graphs[index - 1] = graph.info->visible;
     }
   }
 
-  bool table = false;
-  for (uint32_t n = qor_udm_page_table_count(document); n-- > 0 && !table;) {
+  for (uint32_t n = qor_udm_page_table_count(document); n-- > 0 && !flags.table;) {
     _QorUdmTableInfo info;  // owns nothing
-    table = qor_udm_page_table_get_info(document, qor_udm_page_table_get_nth(document, n), &info) &&
-            info.visible;
+    flags.table =
+        qor_udm_page_table_get_info(document, qor_udm_page_table_get_nth(document, n), &info) &&
+        info.visible;
   }
-  bool meter = false;
-  for (uint32_t n = qor_udm_page_meter_count(document); n-- > 0 && !meter;) {
+  for (uint32_t n = qor_udm_page_meter_count(document); n-- > 0 && !flags.meter;) {
     UdmRecord<_QorUdmMeterInfo, qor_udm_meter_info_destroy> info;
-    meter = qor_udm_page_meter_get_info(document, qor_udm_page_meter_get_nth(document, n),
-                                        info.Clear()) &&
-            info->meter_visibility_override == kQorUdmMeterUserVisibilityShown;
+    flags.meter = qor_udm_page_meter_get_info(document, qor_udm_page_meter_get_nth(document, n),
+                                              info.Clear()) &&
+                  info->meter_visibility_override == kQorUdmMeterUserVisibilityShown;
   }
-  bool video = false;
-  for (uint32_t n = qor_udm_page_movie_count(document); n-- > 0 && !video;) {
+  for (uint32_t n = qor_udm_page_movie_count(document); n-- > 0 && !flags.video;) {
     UdmRecord<_QorUdmMovieInfo, qor_udm_movie_info_destroy> info;
-    video = qor_udm_page_movie_get_info(document, qor_udm_page_movie_get_nth(document, n),
-                                        info.Clear()) &&
-            info->visible;
+    flags.video = qor_udm_page_movie_get_info(document, qor_udm_page_movie_get_nth(document, n),
+                                              info.Clear()) &&
+                  info->visible;
   }
   UdmRecord<_QorUdmNotesPageInfo, qor_udm_notes_page_info_destroy> notes;
-  const bool hasNotes = qor_udm_page_notes_get(document, notes.Clear());
-
-  pp::VarDictionary flags;
-  flags.Set("graph_1", graphs[0]);
-  flags.Set("graph_2", graphs[1]);
-  flags.Set("graph_3", graphs[2]);
-  flags.Set("table", table);
-  flags.Set("meter", meter);
-  flags.Set("notes", hasNotes && notes->visible);
-  flags.Set("video", video);
-  flags.Set("configurator", false);
-  return flags;
+  flags.notes = qor_udm_page_notes_get(document, notes.Clear()) && notes->visible;
+  return flags.Export();
 }
 
 }  // namespace qor
