@@ -308,7 +308,7 @@ uint32_t qor_udm_sensor_for_column(QorUdmDocumentId document_id, uint32_t column
     UDM_LOG(kLogError, "No column with id %d", column_id);
     return 0;
   }
-  const auto is_same_group = [&](uint32_t other_id) {
+  const auto is_same_group = [&](uint32_t other_id) REQUIRES_SHARED(document->lock) {
     const Column* other = document->objects.Find<Column>(other_id);
     return other && other->group_id != 0 && other->group_id == column->group_id;
   };
