@@ -10,19 +10,20 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
+#include "src/functions/Database.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
 namespace {
 
-// Whether the formula calls a function whose name contains the text.
+// Whether the formula calls a function whose name contains the text, which is in lower case.
 bool CallsFunction(const Expression& expression, const char* text) {
   bool found = false;
   expression.TraverseSymbols([&](const std::shared_ptr<_Symbol>& symbol) {
-    if (symbol->GetType() == SymbolType::kFunction)
-      found |=
-          static_cast<const Function&>(*symbol).GetValue().name.find(text) != std::string::npos;
+    if (symbol->GetType() != SymbolType::kFunction) return;
+    const std::string& name = static_cast<const Function&>(*symbol).GetValue().name;
+    found |= Functions::ToLower(name).find(text) != std::string::npos;
   });
   return found;
 }
@@ -187,7 +188,7 @@ bool StoreCollection::CheckCalcColumns(const std::string& name) {
 
 void StoreCollection::DerivativePointsChanged() {
   RecomputeIf([](const CalcStoreEq& equation) {
-    return CallsFunction(equation.GetPackage().GetExpression(), "Derivative") ||
+    return CallsFunction(equation.GetPackage().GetExpression(), "derivative") ||
            equation.GetPackage().GetVariableIds().contains("$__rateBasedDerivativePts");
   });
 }

@@ -82,8 +82,8 @@ std::vector<double> ComputeStateToState(const CalcCellChanges& changes, const Ar
     startTime = x[row];
     toSkip = measurement.skipCount;
   };
-  return RunningValues(changes, [&](size_t row) {
-    if (row < start || row >= x.size() || (found && measurement.firstOnly)) return kNan;
+  const auto valueAt = [&](size_t row) {
+    if (row >= x.size() || (found && measurement.firstOnly)) return kNan;
     if (!started) {
       tryToStart(row);
       return kNan;
@@ -99,7 +99,8 @@ std::vector<double> ComputeStateToState(const CalcCellChanges& changes, const Ar
     found = true;
     tryToStart(row);
     return value;
-  });
+  };
+  return RunningValues(changes, valueAt, start);
 }
 
 }  // namespace qor::Functions
