@@ -11,6 +11,8 @@ function(qor_folder name dir)
     add_library(qor_${name} STATIC ${sources})
     target_include_directories(qor_${name} PUBLIC ${PROJECT_SOURCE_DIR})
     target_link_libraries(qor_${name} PUBLIC ${ARG_UNPARSED_ARGUMENTS})
+    # The linker passes libraries once, from left to right; some circles take three rounds.
+    set_target_properties(qor_${name} PROPERTIES LINK_INTERFACE_MULTIPLICITY 3)
   else()
     add_library(qor_${name} INTERFACE)
     target_include_directories(qor_${name} INTERFACE ${PROJECT_SOURCE_DIR})
