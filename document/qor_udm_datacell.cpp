@@ -251,23 +251,29 @@ double qor_udm_datacell_get_double_with_flags(QorUdmDocumentId document, uint32_
   });
 }
 
+namespace {
+
+// The row as the element's text has it, null when it isn't there: a file may say 2.50.
+char* saved_row(const Column& column, uint32_t row) {
+  const xmlNode* holder = find_child(column.element, Tag::ColumnCells);
+  if (!holder) return nullptr;
+  std::string scratch;
+  const std::string_view text = text_of(holder, scratch);
+  const size_t start = row_start(text, row);
+  return start < text.size() ? new_text(text.substr(start, text.find('\n', start) - start))
+                             : nullptr;
+}
+
+}  // namespace
+
 char* qor_udm_datacell_get_string(QorUdmDocumentId document, uint32_t column_id, uint32_t row) {
   return read_cells(document, column_id, static_cast<char*>(nullptr),
                     [&](const Column& column, const Cells& cells) {
-                      // A row that hasn't changed reads as it was loaded: a file may say 2.50.
-                      const xmlNode* holder = cells.IsText() || row >= cells.FirstChanged()
-                                                  ? nullptr
-                                                  : find_child(column.element, Tag::ColumnCells);
-                      if (holder) {
-                        std::string scratch;
-                        const std::string_view text = text_of(holder, scratch);
-                        const size_t start = row_start(text, row);
-                        if (start < text.size())
-                          return new_text(text.substr(start, text.find('\n', start) - start));
-                      }
-                      if (row < cells.Count()) return new_text(cells.FormatRow(row));
-                      UDM_LOG(kLogError, "Corrupted document (no row %u)", row);
-                      return static_cast<char*>(nullptr);
+                      const bool is_saved = !cells.IsText() && row < cells.FirstChanged();
+                      char* text = is_saved ? saved_row(column, row) : nullptr;
+                      if (!text && row < cells.Count()) text = new_text(cells.FormatRow(row));
+                      if (!text) UDM_LOG(kLogError, "Corrupted document (no row %u)", row);
+                      return text;
                     });
 }
 
