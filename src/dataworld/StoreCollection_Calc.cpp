@@ -240,6 +240,14 @@ bool StoreCollection::UpdateCalcStoreEq(int columnId, const DataGroupParams& par
     ++position;
   }
   store->SetEquation(equation, *this);
+  const uint32_t cells = store->GetCount();
+  if (equation.ZeroCellOnly() && cells > 1) {
+    // The other rows would keep what the former equation gave.
+    qor_udm_datacell_remove(GetDocumentId(), store->GetColumnId(), 1,
+                            static_cast<int32_t>(cells - 1), false);
+    World().UpdateDataForColumn(store, 1, cells - 1);
+    ChangePending(20, [&](CalcChangeSet& changes) { changes.AddRows(store, 0, cells - 1); });
+  }
   CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
   return true;
 }

@@ -704,7 +704,7 @@ void StoreCollection::UpdatePhotogateCoeffs() {
     if (row == kGateConstants.end()) {
       if (params.sensorMapId.starts_with("CC_QPG_VELOCITY"))
         Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: could not identify gate variable",
-                               __func__, 2379);
+                               __func__, __LINE__);
       continue;
     }
     double value = std::numeric_limits<double>::quiet_NaN();
@@ -712,8 +712,8 @@ void StoreCollection::UpdatePhotogateCoeffs() {
     if (std::isnan(value)) continue;
     if (row->coefficient >= params.calcCoefficients.size()) {
       Logger::Instance().Log(
-          "NM", LogLevel::kWarning, "%s, %d: Got %lu params, expected at least %d", __func__, 2402,
-          params.calcCoefficients.size(), static_cast<int>(row->coefficient) + 1);
+          "NM", LogLevel::kWarning, "%s, %d: Got %lu params, expected at least %d", __func__,
+          __LINE__, params.calcCoefficients.size(), static_cast<int>(row->coefficient) + 1);
       continue;
     }
     params.calcCoefficients[row->coefficient] = value;

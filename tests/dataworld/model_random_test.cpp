@@ -123,8 +123,7 @@ constexpr Template kFunctions[] = {{"acos", "x"},
 class RandomModel {
  public:
   explicit RandomModel(unsigned seed) : mRandom(seed) {
-    mTime = mModel.dataSet->CreateTimeStore(0.5, kQorUdmTimeUnitSeconds, 0);
-    mStores.push_back(mTime);
+    mStores.push_back(mModel.dataSet->CreateTimeStore(0.5, kQorUdmTimeUnitSeconds, 0));
     for (const char* name : {"A", "B"}) {
       mSensors.push_back(mModel.MakeSensor(name));
       mStores.push_back(mModel.dataSet->CreateSensorStore(mSensors.back()));
@@ -135,16 +134,31 @@ class RandomModel {
   }
 
   void AddFormula() {
-    std::vector<unsigned> groups;
-    for (const auto& store : mStores) groups.push_back(store->GetGroupId());
-    Node formula;
-    do {
-      formula = Expression(2);
-    } while (!formula->ReadsColumns());  // without any, a formula knows of one row only
-    const auto store = mModel.AddFormula("F", formula->ToExpression(groups));
+    const Node formula = NewFormula(mFormulas.size());
+    const auto store = mModel.AddFormula("F", formula->ToExpression(Groups()));
     ASSERT_TRUE(store) << formula->ToText();
     mFormulas.push_back(formula);
     mStores.push_back(store);
+  }
+
+  void ReplaceFormula() {
+    const auto position = static_cast<size_t>(Below(static_cast<int>(mFormulas.size())));
+    mFormulas[position] = NewFormula(position);
+    const auto group = mStores[mBaseColumns + position]->GetGroup();
+    DataGroupParams params = *group->GetParams();
+    params.expression = mFormulas[position]->ToExpression(Groups());
+    mModel.world.UpdateGroupCalcParams(group->GetGroupId(), params);
+  }
+
+  // Goes on in a new data set with copies of all columns.
+  void StartNewDataSet() {
+    mModel.dataSet = mModel.world.CreateStoreCollection(nullptr, mModel.dataSet.get());
+    ASSERT_TRUE(mModel.dataSet);
+    for (auto& store : mStores) {
+      store = mModel.dataSet->GetDataStoreByGroupId(store->GetGroupId());
+      ASSERT_TRUE(store);
+    }
+    for (int i = 0; i < 8; ++i) Append();
   }
 
   void Change() {
@@ -197,13 +211,33 @@ class RandomModel {
         ASSERT_TRUE(IsSame(expected[row], actual[row]))
             << "column " << mBaseColumns + i << " = " << mFormulas[i]->ToText() << ", row " << row
             << " of " << expected.size() << ": " << actual[row] << " instead of " << expected[row]
-            << Table(columns, expected, actual);
+            << Formulas() << Table(columns, expected, actual);
       // What depends on this column reads its cells, struck ones as empty.
       columns.push_back(Read(store, true));
     }
   }
 
  private:
+  // Depends on the columns before that position only.
+  Node NewFormula(size_t position) {
+    mUsableFormulas = position;
+    for (;;) {
+      const Node formula = Expression(2);
+      if (!formula->ReadsColumns()) continue;  // it would know of one row only
+      // So would those that follow a column with a single result.
+      if (position + 1 >= mFormulas.size()) return formula;
+      ExpressionPackage package;
+      package.SetExpression(formula->ToExpression(Groups()));
+      if (!package.ZeroCellOnly()) return formula;
+    }
+  }
+
+  std::vector<unsigned> Groups() const {
+    std::vector<unsigned> groups;
+    for (const auto& store : mStores) groups.push_back(store->GetGroupId());
+    return groups;
+  }
+
   int Below(int end) { return std::uniform_int_distribution<int>(0, end - 1)(mRandom); }
   double Value() { return Below(6) ? 0.25 * Below(81) - 10 : kEmpty; }
   Node Small(int from, int to) { return PlainFormula::Number(from + Below(to - from + 1)); }
@@ -219,8 +253,8 @@ class RandomModel {
   Node Expression(int depth) {
     if (depth == 0) {
       // Columns that are computed from others.
-      if (!mFormulas.empty() && Below(3) == 0) {
-        const size_t other = static_cast<size_t>(Below(static_cast<int>(mFormulas.size())));
+      if (mUsableFormulas && Below(3) == 0) {
+        const auto other = static_cast<size_t>(Below(static_cast<int>(mUsableFormulas)));
         const auto store = std::dynamic_pointer_cast<CalcStore>(mStores[mBaseColumns + other]);
         if (!store->GetEquation()->ZeroCellOnly())
           return PlainFormula::Column(mBaseColumns + other);
@@ -300,7 +334,8 @@ class RandomModel {
 
   void Append() {
     double last = -0.5;
-    if (mTime->GetCount()) mTime->GetValue(static_cast<int>(mTime->GetCount()) - 1, last);
+    const auto& time = mStores.front();
+    if (time->GetCount()) time->GetValue(static_cast<int>(time->GetCount()) - 1, last);
     Measure(last + 0.5);
   }
 
@@ -319,6 +354,12 @@ class RandomModel {
   }
 
   // Everything that a failure needs to be understood.
+  std::string Formulas() const {
+    std::string text;
+    for (size_t i = 0; i < mFormulas.size(); ++i)
+      text += "\n#" + std::to_string(mBaseColumns + i) + " = " + mFormulas[i]->ToText();
+    return text;
+  }
   static std::string Table(const std::vector<Rows>& columns, const Rows& expected,
                            const Rows& actual) {
     std::ostringstream text;
@@ -340,10 +381,10 @@ class RandomModel {
 
   Model mModel;
   std::mt19937 mRandom;
-  std::shared_ptr<TimeStore> mTime;
   std::vector<std::shared_ptr<Sensor>> mSensors;
   std::vector<std::shared_ptr<DataStore>> mStores;  // columns, then one for each formula
   std::vector<Node> mFormulas;
+  size_t mUsableFormulas = 0;
   PlainFormula::Settings mSettings;
   size_t mBaseColumns = 0;
 };
@@ -361,6 +402,8 @@ TEST(ModelRandom, ColumnsEqualAPlainEvaluation) {
       SCOPED_TRACE("batch " + std::to_string(batch));
       model.Check();
       if (HasFatalFailure()) return;
+      if (batch == 8) model.StartNewDataSet();
+      if (batch % 3 == 1) model.ReplaceFormula();
       for (int i = 0; i < 3; ++i) model.Change();
     }
   }
