@@ -27,8 +27,6 @@ class CalcParams {
   // Writes the equation, and nothing else.
   void CopyTo(qor::DataGroupParams& group) const;
 
-  const std::vector<uint32_t>& GetDependentGroups() const { return mDependentGroups; }
-
  private:
   void ReadGroups(const pp::Var& groups);
   void ReadCoefficients(const pp::Var& coefficients);

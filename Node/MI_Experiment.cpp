@@ -91,8 +91,12 @@ void EnableAgeNotifications(const InExperiment& in, bool enabled) {
 template <class... Keys>
 auto EverythingWithTexts(Keys... keys) {
   return [keys...](const pp::VarDictionary& params) -> std::optional<pp::VarDictionary> {
-    const bool areTexts = (params.Get(keys).is_string() && ...);
-    return areTexts ? std::optional(params) : std::nullopt;
+    // Looked at in place: a document's text is long.
+    const auto isText = [&](const char* key) {
+      const auto entry = params.Entries().find(key);
+      return entry != params.Entries().end() && entry->second.is_string();
+    };
+    return (isText(keys) && ...) ? std::optional(params) : std::nullopt;
   };
 }
 
