@@ -113,6 +113,13 @@ std::string_view WithoutCarriageReturn(std::string_view line) {
   return line;
 }
 
+// Spreadsheets begin a text in UTF-8 with a mark that belongs to no column's name.
+std::string_view WithoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  if (text.starts_with(kMark)) text.remove_prefix(kMark.size());
+  return text;
+}
+
 struct Range {
   double min = std::numeric_limits<double>::max();
   double max = std::numeric_limits<double>::lowest();
@@ -347,7 +354,7 @@ bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t le
     UDM_LOG(kLogError, "Failed to parse CSV header row");
     return false;
   }
-  std::string_view text(buffer, length);
+  std::string_view text = WithoutByteOrderMark({buffer, length});
   std::string_view line;
   if (!TakeLine(text, line)) UDM_LOG(kLogProgress, "Malformed CSV, missing trailing \\n.");
   ImportedTable table(document);
@@ -368,7 +375,7 @@ bool parse_csv_file(QorUdmDocumentId document, const char* path, char decimal_ma
     UDM_LOG(kLogError, "Failed to open '%s' for reading", path ? path : "");
     return false;
   }
-  std::string_view text = file.Text();
+  std::string_view text = WithoutByteOrderMark(file.Text());
   std::string_view line;
   TakeLine(text, line);
   if (file.Size() == 0 || line.size() > kLongestFileLine) {
