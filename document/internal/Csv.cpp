@@ -22,6 +22,9 @@ constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 // The longest line that is read from a file, without its line feed.
 constexpr size_t kLongestFileLine = 2046;
 
+// As many as a spreadsheet has. A line of a million separators would take hours and all memory.
+constexpr size_t kMostColumns = 16384;
+
 // The end of the field that starts at `field`: a separator outside quotes or the line's end.
 // `closed` tells whether the field's quotes are.
 const char* FieldEnd(const char* field, const char* end, char separator, bool* closed) {
@@ -157,6 +160,10 @@ class ImportedTable {
 };
 
 bool ImportedTable::Create(const std::vector<std::string>& names, bool with_appearance) {
+  if (names.size() > kMostColumns) {
+    UDM_LOG(kLogError, "CSV header has too many columns (%zu)", names.size());
+    return false;
+  }
   _QorUdmDatasetInfo dataset_info;
   dataset_info.name = "CSV dataset";
   dataset_info.latest = true;

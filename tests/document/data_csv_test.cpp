@@ -125,6 +125,7 @@ TEST(CsvImport, ReadsWhatOthersWrite) {
   EXPECT_TRUE(log.Contain("Expected 2 columns, but row has 3"));
   const TestDocument document;
   EXPECT_FALSE(Import(document, "\"never closed\n1\n"));
+  EXPECT_FALSE(Import(document, std::string(1'000'000, ',')));
 }
 
 TEST(CsvImport, ReadsFiles) {
