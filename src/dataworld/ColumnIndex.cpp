@@ -1,9 +1,11 @@
 #include "src/dataworld/ColumnIndex.h"
 
 #include <algorithm>
+#include <typeinfo>
 
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/EventStore.h"
+#include "src/dataworld/ManualStore.h"
 #include "src/dataworld/OffsetTimeStore.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/WavelengthStore.h"
@@ -26,10 +28,15 @@ Value Find(const std::unordered_map<uint32_t, Value>& map, uint32_t id, Value ot
 }  // namespace
 
 ColumnIndex::ColumnIndex(Stores stores) : mStores(std::move(stores)) {
+  mByColumn.reserve(mStores.size());
+  mByGroup.reserve(mStores.size());
   for (uint32_t position = 0; position < mStores.size(); ++position) {
     const auto& store = mStores[position];
     mByColumn.try_emplace(store->GetColumnId(), position);
     if (store->GetGroupId()) mByGroup.try_emplace(store->GetGroupId(), position);
+    // Wide tables have thousands of these: spare them the casts.
+    const DataStore& column = *store;
+    if (typeid(column) == typeid(ManualStore)) continue;
     KeepFirst(mTimeStore, store);
     KeepFirst(mOffsetTimeStore, store);
     KeepFirst(mWavelengthStore, store);
