@@ -11,6 +11,9 @@
 
 #include <cstdint>
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
+extern "C" {
+
 // The handle of an open document: 1 for the first document of the process, never used again after
 // the document was freed. 0 means none.
 using QorUdmDocumentId = uint32_t;
@@ -382,3 +385,6 @@ const char* eq_func_name_from_type(QorUdmEqType type);
 const char* eq_func_from_type(QorUdmEqType type);
 QorUdmEqType eq_func_type_from_name(const char* name);
 QorUdmEqType eq_func_type_from_func(const char* formula);
+
+}  // extern "C"
+#pragma GCC visibility pop

@@ -18,6 +18,9 @@
 
 #include "document/qor_udm_core.h"
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
+extern "C" {
+
 // ---- Data sets ----
 
 enum QorUdmDatasetType : uint32_t {
@@ -508,3 +511,6 @@ bool qor_udm_source_remove(QorUdmDocumentId document, uint32_t source);
 uint32_t qor_udm_source_count(QorUdmDocumentId document);
 uint32_t qor_udm_source_get_nth(QorUdmDocumentId document, uint32_t n);
 bool qor_udm_source_get_info(QorUdmDocumentId document, uint32_t source, _QorUdmSourceInfo* info);
+
+}  // extern "C"
+#pragma GCC visibility pop

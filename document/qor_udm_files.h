@@ -5,6 +5,9 @@
 
 #include "document/qor_udm_core.h"
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
+extern "C" {
+
 // Documents as files: opening, importing, saving and exporting them, the files that travel inside
 // them (attachments), and the archive format that holds both.
 //
@@ -222,3 +225,6 @@ const JsonToken* json_array_nth(const char* text, const JsonToken* array, int n)
 uint32_t json_array_nth_as_id(const char* text, const JsonToken* array, int n);
 char* json_array_nth_as_string_id(const char* text, const JsonToken* array, int n);
 double json_array_nth_as_double(const char* text, const JsonToken* array, int n);
+
+}  // extern "C"
+#pragma GCC visibility pop

@@ -21,6 +21,9 @@
 
 #include "document/qor_udm_core.h"
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
+extern "C" {
+
 // ---- Graphs and their plots ----
 
 enum QorUdmGraphType : int32_t {
@@ -693,3 +696,6 @@ bool qor_udm_math_constant_remove(QorUdmDocumentId doc, uint32_t id);
 
 void qor_udm_math_constant_destroy(_QorUdmMathConstant* constant);
 void qor_udm_math_constant_free(_QorUdmMathConstant* constant);
+
+}  // extern "C"
+#pragma GCC visibility pop
