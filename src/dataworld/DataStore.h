@@ -104,8 +104,8 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   uint32_t GetPreallocated() const { return mPreallocated; }
 
   // Converts every stored number from one unit to another. Null stands for the base unit.
-  bool TransformValues(const std::shared_ptr<const Conversion>& from,
-                       const std::shared_ptr<const Conversion>& to);
+  virtual bool TransformValues(const std::shared_ptr<const Conversion>& from,
+                               const std::shared_ptr<const Conversion>& to);
 
   // Seconds since 1970 of the last write; 0 for an unknown column.
   uint64_t GetModificationTime() const;

@@ -27,6 +27,7 @@ class Conversion;
 class DataStore;
 class Experiment;
 class Sensor;
+class SensorStore;
 class StoreCollection;
 class VideoModel;
 
@@ -271,6 +272,7 @@ class DataWorld {
     std::string oldUnit;
     std::string newUnit;
   };
+  std::vector<std::shared_ptr<SensorStore>> SensorStoresOf(const DataGroup& group) const;
   void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
 
   // One data set of a document that is being loaded. `groupsByName` names the groups of the columns

@@ -60,17 +60,28 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
   if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
     const auto from = sensor->GetActiveConversion();
+    const auto stores = SensorStoresOf(*group);
+    for (const auto& each : stores) each->HoldUnit();
     sensorStore->SetUnit(unit, false);
     if (const auto to = sensor->GetActiveConversion()) {
       ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit},
                      sensor->GetDataMode() == SensorDataMode::kMotion);
       FlushDirtyRows();
     }
+    for (const auto& each : stores) each->ReleaseUnit();
   }
   group->SetUnit(unit, false, false);
   if (const auto reporter = mRowReporter.Lock())
     reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
   return true;
+}
+
+std::vector<std::shared_ptr<SensorStore>> DataWorld::SensorStoresOf(const DataGroup& group) const {
+  std::vector<std::shared_ptr<SensorStore>> stores;
+  for (const auto& store : GetStoresForGroupId(group.GetGroupId()))
+    if (auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store))
+      stores.push_back(std::move(sensorStore));
+  return stores;
 }
 
 void DataWorld::ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion) {

@@ -117,11 +117,40 @@ void SensorStore::WarnAboutSingleValue() const {
                          name.c_str());
 }
 
-void SensorStore::ConvertToActiveUnit(std::span<double> values) const {
+void SensorStore::ConvertToCellUnit(std::span<double> values) const {
   const auto sensor = GetSensor();
-  const auto conversion = sensor ? sensor->GetActiveConversion() : nullptr;
+  const auto conversion = mHeldUnit ? *mHeldUnit : sensor ? sensor->GetActiveConversion() : nullptr;
   if (!conversion) return;
   for (double& value : values) value = conversion->Convert(value);
+}
+
+bool SensorStore::ConvertAndWrite(uint32_t row, std::span<double> values, size_t count,
+                                  bool quiet) {
+  {
+    MutexLock lock(mUnitMutex);
+    ConvertToCellUnit(values);
+    if (!Cells().Write(row, values.first(count), true)) return false;
+  }
+  if (!quiet) SignalUpdated();
+  return true;
+}
+
+void SensorStore::HoldUnit() {
+  const auto sensor = GetSensor();
+  MutexLock lock(mUnitMutex);
+  mHeldUnit = sensor ? sensor->GetActiveConversion() : nullptr;
+}
+
+void SensorStore::ReleaseUnit() {
+  MutexLock lock(mUnitMutex);
+  mHeldUnit.reset();
+}
+
+bool SensorStore::TransformValues(const std::shared_ptr<const Conversion>& from,
+                                  const std::shared_ptr<const Conversion>& to) {
+  MutexLock lock(mUnitMutex);
+  mHeldUnit.reset();
+  return DataStoreT<double>::TransformValues(from, to);
 }
 
 uint32_t SensorStore::AppendData(const std::shared_ptr<Data>& data) {
@@ -130,8 +159,14 @@ uint32_t SensorStore::AppendData(const std::shared_ptr<Data>& data) {
     return 0;
   }
   double value = ValueOf(*data);
-  ConvertToActiveUnit({&value, 1});
-  return DataStoreT<double>::AddValue(value);
+  uint32_t row = 0;
+  {
+    MutexLock lock(mUnitMutex);
+    ConvertToCellUnit({&value, 1});
+    if (!Cells().Append({&value, 1}, &row, true)) return 0;
+  }
+  SignalUpdated();
+  return row;
 }
 
 uint32_t SensorStore::AddValue(double value) {
@@ -147,20 +182,20 @@ bool SensorStore::SetData(uint32_t row, const std::shared_ptr<Data>& data, bool 
     return false;
   }
   double value = ValueOf(*data);
-  ConvertToActiveUnit({&value, 1});
-  return Cells().Write(row, {&value, 1}, quiet);
+  return ConvertAndWrite(row, {&value, 1}, 1, quiet);
 }
 
 bool SensorStore::SetData(uint32_t row, double* values, uint32_t count) {
-  ConvertToActiveUnit({values, count});
-  if (HoldsSingleValue()) {
-    if (row && GetCount()) {
-      WarnAboutSingleValue();
-      return true;
-    }
-    count = std::min(count, 1U);
+  if (!HoldsSingleValue()) return ConvertAndWrite(row, {values, count}, count, false);
+  if (row && GetCount()) {
+    WarnAboutSingleValue();
+    return true;
   }
-  return Cells().Write(row, {values, count}, false);
+  return ConvertAndWrite(row, {values, count}, std::min(count, 1U), false);
+}
+
+bool SensorStore::SetLoggedData(uint32_t row, std::span<double> values) {
+  return ConvertAndWrite(row, values, values.size(), true);
 }
 
 bool SensorStore::SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data) {

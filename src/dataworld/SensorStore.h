@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 
 #include "src/dataworld/DataStore.h"
 #include "src/platform/Mutex.h"
@@ -40,11 +41,18 @@ class SensorStore : public DataStoreT<double> {
   using DataStoreT<double>::AddValue;
   bool SetData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet = false);
 
-  // Converts values from the sensor's base unit, in place.
-  void ConvertToActiveUnit(std::span<double> values) const;
-
   // Writes a run of cells and converts the caller's values in place.
   bool SetData(uint32_t row, double* values, uint32_t count);
+
+  // The same without an event, also for a sensor that gives a single value.
+  bool SetLoggedData(uint32_t row, std::span<double> values) EXCLUDES(mUnitMutex);
+
+  // Measurements keep to the present unit until TransformValues has converted the cells, whatever
+  // unit the sensor takes meanwhile: none of them is converted twice or not at all.
+  void HoldUnit() EXCLUDES(mUnitMutex);
+  void ReleaseUnit() EXCLUDES(mUnitMutex);
+  bool TransformValues(const std::shared_ptr<const Conversion>& from,
+                       const std::shared_ptr<const Conversion>& to) override EXCLUDES(mUnitMutex);
 
   // For a value that is in the column's unit already.
   bool SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data);
@@ -57,6 +65,15 @@ class SensorStore : public DataStoreT<double> {
  private:
   bool HoldsSingleValue() const;
   void WarnAboutSingleValue() const;
+  // From the sensor's base unit, in place.
+  void ConvertToCellUnit(std::span<double> values) const REQUIRES(mUnitMutex);
+  // Converts all values and writes the first `count` of them.
+  bool ConvertAndWrite(uint32_t row, std::span<double> values, size_t count, bool quiet)
+      EXCLUDES(mUnitMutex);
+
+  // Held while values are converted and written, so that the cells never mix units.
+  Mutex mUnitMutex;
+  std::optional<std::shared_ptr<const Conversion>> mHeldUnit GUARDED_BY(mUnitMutex);
 
   const uint32_t mSensorId;
   mutable Mutex mSensorMutex;

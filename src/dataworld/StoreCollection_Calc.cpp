@@ -72,8 +72,11 @@ void StoreCollection::ChangePending(uint64_t delayMs, const Change& change) {
   // The set is taken at the earliest by this very item, so it may be posted after the lock.
   mExperiment.GetMessageLoop().PostWork(
       [dataSet = shared_from_this(), owner = mExperiment.weak_from_this()] {
-        // Without its experiment there is nothing left to compute for.
-        if (const auto experiment = owner.lock()) dataSet->PerformCalcColumnUpdate();
+        if (const auto experiment = owner.lock()) {
+          dataSet->PerformCalcColumnUpdate();
+        } else {
+          dataSet->Uninit();  // nothing is left to compute for, and the changes hold the data set
+        }
       },
       delayMs);
 }

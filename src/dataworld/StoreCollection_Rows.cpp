@@ -74,15 +74,20 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
 
   TimeStore::Added added;
   bool stored = false;
+  bool moved = false;  // whether rows moved to make room
   uint32_t rowCount = 0;
   {
     MutexLock lock(mRowsMutex);
     added = timeStore->StoreTime(data->time, row, true);
     if (added == TimeStore::Added::kInserted) {
+      moved = static_cast<uint32_t>(row) + 1 < timeStore->GetCount();
       // Typed values stay where they were typed.
       for (const auto& store : index->GetStores())
-        if (store != timeStore && !IsManual(*store)) InsertRow(*store, row);
-      rowCount = ++mRowCount;  // last, or results could be written to the new row before its room
+        if (store != timeStore && !IsManual(*store) && (moved || !IsCalculated(*store)))
+          InsertRow(*store, row);
+      // Last, or results could be written to the new row before its room.
+      CountNewRow(*index);
+      rowCount = mRowCount;
     }
     if (added != TimeStore::Added::kFailed)
       stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
@@ -110,8 +115,17 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
     if (store != timeStore && !IsManual(*store) && !IsCalculated(*store))
       ReportRows(store, first, rowCount - first, full);
   ReportRows(timeStore, first, rowCount - first, full);
-  if (first + 1 < rowCount) RecomputeMovedRows(*index, first);
+  if (moved) RecomputeMovedRows(*index, first);
   return true;
+}
+
+// The data set is as long as its longest column: rows that were typed ahead of the measurements are
+// there already.
+void StoreCollection::CountNewRow(const ColumnIndex& index) {
+  const uint32_t times = index.GetTimeStore()->GetCount();
+  if (times > mRowCount) return RaiseRowCount(times);
+  for (const auto& store : index.GetStores())
+    if (!IsManual(*store)) RaiseRowCount(store->GetCount());
 }
 
 // Calculated cells have moved with the rows, so that struck ones stay struck. Their values follow
@@ -240,8 +254,7 @@ bool StoreCollection::ImportSensorRemoteData(const std::shared_ptr<Sensor>& sens
     values.push_back(measurement->rawValue);
     times.push_back(timeStore->ScaleTime(measurement->time));
   }
-  sensorStore->ConvertToActiveUnit(values);
-  sensorStore->InsertValues(values, 0);
+  sensorStore->SetLoggedData(0, values);
   // The first sensor brings the times; one that logged longer brings those that are missing.
   const uint32_t known = timeStore->GetCount();
   if (known < times.size())
@@ -367,7 +380,7 @@ bool StoreCollection::ShortenTo(int count) {
   const auto newCount = static_cast<uint32_t>(count);
   const uint32_t oldCount = GetRowCount();
   if (oldCount <= newCount) {
-    SetRowCount(newCount);
+    RaiseRowCount(newCount);  // rows may be arriving
     return true;
   }
   const bool removed = RemoveCellsFrom(newCount);

@@ -61,6 +61,14 @@ TEST_F(Intake, OneRowForOneTime) {
   EXPECT_THAT(Values(stores[1]), ElementsAre(IsNan(), 21, 31));
 }
 
+TEST_F(Intake, MeasurementsFillRowsThatWereTypedAhead) {
+  Write(AddColumn("Typed"), 0, {1, 2, 3});
+  for (int i = 0; i < 4; ++i) {
+    dataSet->AddSensorTimedData(sensors[0], At(i, i));
+    EXPECT_EQ(dataSet->GetRowCount(), i < 3 ? 3u : 4u);
+  }
+}
+
 TEST_F(Intake, AMissingCompanionMovesNoDrop) {
   EXPECT_TRUE(dataSet->AppendVolumeData(sensors[0], At(0, 1), {{sensors[1], At(0, 7.1)}}));
   EXPECT_FALSE(dataSet->AppendVolumeData(sensors[0], At(0, 2), {{sensors[1], nullptr}}));

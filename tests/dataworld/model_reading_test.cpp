@@ -106,6 +106,30 @@ TEST_F(Units, FollowThoseOfTheInputs) {
   EXPECT_EQ(UnitOf(unrelated), "m");
 }
 
+TEST_F(Units, MeasurementsThatArriveMeanwhileAreConvertedOnce) {
+  std::vector<Conversion> units(2);
+  units[0].units = "m";
+  units[1].units = "cm";
+  units[1].slope = 100.0;
+  const auto sensor = MakeSensor("Motion", units);
+  const auto position = dataSet->CreateSensorStore(sensor);
+  position->AddValue(2.0);
+
+  // Measures as soon as the sensor has its new unit.
+  struct Measuring final : SensorDelegate {
+    explicit Measuring(SensorStore& column) : column(column) {}
+    void OnPropertiesChanged(Sensor&) override { column.AddValue(3.0); }
+    SensorStore& column;
+  };
+  const auto measuring = std::make_shared<Measuring>(*position);
+  sensor->GetDelegates().Append(measuring);
+  EXPECT_TRUE(world.ChangeUnit(position->GetColumnId(), "cm"));
+  position->AddValue(4.0);
+  EXPECT_EQ(position->_GetNth(0), 200.0);
+  EXPECT_EQ(position->_GetNth(1), 300.0);
+  EXPECT_EQ(position->_GetNth(2), 400.0);
+}
+
 TEST_F(Units, GoOnceAroundACircle) {
   const auto position = AddColumn("P");
   const auto a = AddWithUnit("m", Group(position) << "*" << 2.0);
