@@ -95,6 +95,20 @@ StartVectors log_xtra(PointsView points, double unit) {
   return found;
 }
 
+// Replaces sorted points by as many at even distances on the lines between them.
+void spaceEvenly(std::vector<double>& x, std::vector<double>& y) {
+  const std::vector<double> fromX = x, fromY = y;
+  const double step = (x.back() - x.front()) / static_cast<double>(x.size() - 1);
+  size_t next = 1;
+  for (size_t i = 1; i + 1 < x.size(); ++i) {
+    x[i] = fromX[0] + static_cast<double>(i) * step;
+    while (next + 1 < fromX.size() && fromX[next] < x[i]) ++next;
+    const double width = fromX[next] - fromX[next - 1];
+    const double part = width > 0 ? (x[i] - fromX[next - 1]) / width : 0;
+    y[i] = fromY[next - 1] + part * (fromY[next] - fromY[next - 1]);
+  }
+}
+
 // A bell from its highest point and the first one at half its height. `sign` is -1 for a dip.
 std::vector<double> bellFrom(PointsView points, double sign) {
   const std::vector<double> y = mapped(points.y, [sign](double value) { return sign * value; });
@@ -151,12 +165,11 @@ StartVectors sine_cosine_xtra(PointsView points) {
   const double span = x.back() - x.front();
   std::vector<double> frequencies{swings / span * kPi,
                                   (swings >= 3 ? swings - 2 : swings - 1) / span * kPi};
-  if (isConstantDelta(x.data(), n)) {
-    QORAnalysis_FFTInput input = QORAnalysis_initFFTInput(x.data(), y.data(), n, nullptr, nullptr);
-    input.isSorted = true;
-    const QORAnalysis_FFTResult spectrum = QORAnalysis_fft(&input, false);
-    if (spectrum.status == 0) frequencies.push_back(2 * kPi * spectrum.peakFrequency);
-  }
+  if (!isConstantDelta(x.data(), n)) spaceEvenly(x, y);
+  QORAnalysis_FFTInput input = QORAnalysis_initFFTInput(x.data(), y.data(), n, nullptr, nullptr);
+  input.isSorted = true;
+  const QORAnalysis_FFTResult spectrum = QORAnalysis_fft(&input, false);
+  if (spectrum.status == 0) frequencies.push_back(2 * kPi * spectrum.peakFrequency);
   StartVectors vectors;
   for (const double frequency : frequencies)
     vectors.push_back({(high - low) / 2, frequency, 0, (low + high) / 2});

@@ -274,14 +274,16 @@ TEST(FitRecovery, EveryModelFindsTheTruthAwayFromTheOrigin) {
   }
 }
 
-// The root-mean-square error, as a share of the amplitude, of a sine fit of 150 samples.
-double relativeErrorOfSineFit(Random& random, double origin) {
+// The root-mean-square error, as a share of the amplitude, of a sine fit of 150 samples, each at a
+// place of its own when `evenly` is false.
+double relativeErrorOfSineFit(Random& random, double origin, bool evenly) {
   const double amplitude = random.between(0.5, 50), periods = random.between(2, 15);
   const double phase = random.between(0, 2 * kPi), offset = random.between(-100, 100);
   std::vector<double> x, y;
   for (int i = 0; i < 150; ++i) {
-    x.push_back(origin + 0.1 * i);
-    y.push_back(amplitude * std::sin(2 * kPi * periods * i / 150 + phase) + offset +
+    const double place = evenly ? i : random.between(0, 150);
+    x.push_back(origin + 0.1 * place);
+    y.push_back(amplitude * std::sin(2 * kPi * periods * place / 150 + phase) + offset +
                 0.01 * amplitude * random.normal());
   }
   const QORAnalysis_FitInput input =
@@ -298,8 +300,12 @@ TEST(FitRecovery, SinesOfAnyPhaseAreFoundAnywhere) {
   Random random{std::mt19937_64(14)};
   for (const double origin : {0.0, 20.0, 1.7e9})
     for (int round = 0; round < 400; ++round)
-      ASSERT_LT(relativeErrorOfSineFit(random, origin), 0.05)
+      ASSERT_LT(relativeErrorOfSineFit(random, origin, true), 0.05)
           << "round " << round << ", x from " << origin;
+  int found = 0;
+  for (int round = 0; round < 400; ++round)
+    found += relativeErrorOfSineFit(random, 20, false) < 0.05;
+  EXPECT_GE(found, 396);
 }
 
 void expectGaussian(Random& random, double A, double B, double C, double D) {
