@@ -193,6 +193,7 @@ void StoreCollection::AddFullSpectrumData(const std::shared_ptr<Sensor>& sensor,
     Log("%s: missing required stores", __func__);
     return;
   }
+  if (data->points.empty()) return;  // it would count as the one that brings the wavelengths
   std::vector<double> x, y;
   for (const auto& point : data->points) {
     x.push_back(point.first);

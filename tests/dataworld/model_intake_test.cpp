@@ -108,6 +108,7 @@ TEST_F(Intake, EachSpectrumReplacesTheLast) {
   const auto wavelengths = dataSet->CreateWavelengthStore();
   Data spectrum;
   spectrum.kind = Data::kPoints;
+  dataSet->AddFullSpectrumData(sensors[0], std::make_shared<Data>(spectrum));  // nothing measured
   spectrum.points = {{400, 1}, {500, 2}, {600, 3}};
   dataSet->AddFullSpectrumData(sensors[0], std::make_shared<Data>(spectrum));
   spectrum.points = {{400, 4}, {500, 5}, {600, 6}};

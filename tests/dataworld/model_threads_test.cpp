@@ -17,7 +17,12 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
   constexpr int kRows = 2000;
   Model model;
   model.dataSet->CreateTimeStore(0.01, kQorUdmTimeUnitSeconds, 0);
-  const auto sensor = model.MakeSensor("A");
+  std::vector<Conversion> units(2);
+  units[0].columnName = units[1].columnName = "A";
+  units[0].units = "a";
+  units[1].units = "b";
+  units[1].slope = 2.0;
+  const auto sensor = model.MakeSensor("A", units);
   const std::shared_ptr<DataStore> column = model.dataSet->CreateSensorStore(sensor);
   const Expression minusMean = Group(column) << "-" << Expression(Call("mean", {Group(column)}));
   const auto lasting = model.AddFormula("L", minusMean);
@@ -49,8 +54,10 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
     params.expression = Group(column) << "+" << 1.0;
     model.world.UpdateGroupCalcParams(passing->GetGroupId(), params);
     model.Settle();
+    model.world.ChangeUnit(column->GetColumnId(), "b");
     model.dataSet->StrikeRows(true, 0, 2);
     model.dataSet->StrikeRows(false, 0, 2);
+    model.world.ChangeUnit(column->GetColumnId(), "a");
     model.world.RemoveColumnGroup(passing->GetGroupId());
   }
   collection.join();
