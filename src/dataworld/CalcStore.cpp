@@ -447,14 +447,22 @@ bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellC
   return true;
 }
 
-void CalcStore::WriteDataSetNames(const Evaluation::ColumnValues& values,
-                                  const CalcCellChanges& changes, StoreCollection& dataSet) {
+void CalcStore::WriteDataSetNames(const Evaluation::ColumnValues& values, CalcCellChanges& changes,
+                                  StoreCollection& dataSet) {
   Logger::Instance().Log("NM", LogLevel::kDebug, "have %lu values for <%d,%d>", values.size(),
                          changes.FirstRow(), changes.LastRow());
   size_t k = 0;
   for (auto row = changes.begin(); row != changes.end() && k < values.size(); ++row, ++k)
     SetData(SaturateCast<uint32_t>(values[k]), static_cast<uint32_t>(*row));
-  dataSet.RaiseRowCount(static_cast<uint32_t>(changes.LastRow() + 1));
+  const auto end = static_cast<uint32_t>(changes.LastRow() + 1);
+  dataSet.RaiseRowCount(end);
+
+  // The list is always made anew: what is left behind it names data sets that are gone.
+  const uint32_t cells = GetCount();
+  if (cells <= end) return;
+  qor_udm_datacell_remove(GetDocumentId(), GetColumnId(), end, static_cast<int32_t>(cells - end),
+                          false);
+  changes.AddBlock(end, cells - 1);
 }
 
 // Functions over several data sets decide for themselves how many rows they fill. The data set

@@ -140,7 +140,7 @@ class CalcStore : public DataStoreT<double> {
                   const CalcStoreEq& equation, StoreCollection& dataSet);
   bool ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                            const StoreCollection& dataSet);
-  void WriteDataSetNames(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
+  void WriteDataSetNames(const Evaluation::ColumnValues& values, CalcCellChanges& changes,
                          StoreCollection& dataSet);
   void WriteBeyondRows(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
                        StoreCollection& dataSet);

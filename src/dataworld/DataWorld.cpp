@@ -270,7 +270,7 @@ bool DataWorld::RemoveOrClearStoreCollection(uint32_t dataSetId) {
       if (store->GetGroup()) store->GetGroup()->RemoveColumn(store->GetColumnId());
     }
     done = RemoveDataSet(dataSet->GetId());
-    CheckDataSetsCalcColumns();
+    for (const auto& other : GetStoreCollections()) other->OnDataSetRemoved();
   }
   Log("************** REMOVE STORE COLLECTION: Done");
   return done;

@@ -304,6 +304,8 @@ class StoreCollection : public DataStoreDelegate,
   void CheckMultiDatasetCalcColumns(const CalcChangeSet& changes);
   // Schedules the columns that list data sets.
   void CheckDataSetsCalcColumns();
+  // Schedules both: a data set is gone, and its rows with it.
+  void OnDataSetRemoved();
 
   // The document's number of points changed.
   void DerivativePointsChanged();

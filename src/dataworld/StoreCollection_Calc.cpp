@@ -182,6 +182,11 @@ void StoreCollection::RecomputeIf(const Condition& condition) {
     if (condition(*equation)) CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
 }
 
+void StoreCollection::OnDataSetRemoved() {
+  RecomputeIf([](const CalcStoreEq& equation) { return equation.MultiDataset(); });
+  CheckDataSetsCalcColumns();
+}
+
 bool StoreCollection::CheckCalcColumns(const std::string& name) {
   RecomputeIf([&](const CalcStoreEq& equation) {
     return equation.GetPackage().GetVariableIds().contains(name);

@@ -26,6 +26,17 @@ class MultiDatasetFormula : public testing::Test {
     return Expression(Call(function, {Group(first), Expression() << start, Expression() << end}));
   }
 
+  std::vector<std::string> Texts(const std::shared_ptr<DataStore>& column) const {
+    std::vector<std::string> texts;
+    for (uint32_t row = 0; row < model.dataSet->GetRowCount(); ++row) {
+      char* text =
+          qor_udm_datacell_get_string(model.experiment->GetId(), column->GetColumnId(), row);
+      texts.emplace_back(text ? text : "");
+      free(text);
+    }
+    return texts;
+  }
+
   Model model;
   std::shared_ptr<DataStore> first;
   std::shared_ptr<StoreCollection> secondSet;
@@ -66,13 +77,21 @@ TEST_F(MultiDatasetFormula, RefusesBlocksThatAreNone) {
 TEST_F(MultiDatasetFormula, NamesTheDataSetOfEachRow) {
   const auto names = model.AddFormula("N", CallWithRows("dataSets", 2, 3));
   model.Settle();
-  std::vector<std::string> texts;
-  for (uint32_t row = 0; row < model.dataSet->GetRowCount(); ++row) {
-    char* text = qor_udm_datacell_get_string(model.experiment->GetId(), names->GetColumnId(), row);
-    texts.emplace_back(text ? text : "");
-    free(text);
-  }
-  EXPECT_THAT(texts, testing::ElementsAre("Data Set 1", "Data Set 1", "Data Set 2", "Data Set 2"));
+  EXPECT_THAT(Texts(names),
+              testing::ElementsAre("Data Set 1", "Data Set 1", "Data Set 2", "Data Set 2"));
+}
+
+TEST_F(MultiDatasetFormula, FollowsDataSetsThatGo) {
+  const auto rows = model.AddFormula("A", CallWithRows("analysis", 2, 3));
+  const auto names = model.AddFormula("N", CallWithRows("dataSets", 2, 3));
+  model.Settle();
+  EXPECT_THAT(model.Values(rows), testing::ElementsAre(2, 3, 20, 30));
+
+  model.world.ForceSetLatestDataSet(model.dataSet->GetId());
+  EXPECT_TRUE(model.world.RemoveOrClearStoreCollection(secondSet->GetId()));
+  model.Settle();
+  EXPECT_THAT(model.Values(rows), Pointwise(NanSensitiveDoubleEq(), {2.0, 3.0, kEmpty, kEmpty}));
+  EXPECT_THAT(Texts(names), testing::ElementsAre("Data Set 1", "Data Set 1", "", ""));
 }
 
 }  // namespace
