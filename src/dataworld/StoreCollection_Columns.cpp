@@ -346,7 +346,11 @@ std::shared_ptr<DataStore> StoreCollection::SensorStoreOfDocument(
   }
 
   auto sensor = World().FindSensor(sensorId);
-  if (!sensor) Log("did not find sensor for sensor id %u", sensorId);
+  if (!sensor) {
+    Log("did not find sensor for sensor id %u", sensorId);
+  } else if (info.units) {
+    sensor->SetUnit(info.units, false);  // the one that the column's numbers are in
+  }
   auto store =
       ConstructStore(StoreType::kSensor, columnId, {}, info, std::move(sensor), sensorId, 0, false);
   if (const auto& group = store->GetGroup()) {

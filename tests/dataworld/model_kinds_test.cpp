@@ -36,8 +36,14 @@ TEST_F(Kinds, ComeBackFromTheDocument) {
   const uint32_t sensorId = qor_udm_sensor_add(document, &record);
   SensorInfo info;
   info.name = "S";
+  for (const char* unit : {"C", "F"}) {
+    const auto conversion = std::make_shared<Conversion>();
+    conversion->units = unit;
+    info.conversions.push_back(conversion);
+  }
   const auto sensor = std::make_shared<Sensor>(info, 0, sensorId);
   const auto sensorStore = dataSet->CreateSensorStore(sensor);
+  ASSERT_TRUE(world.ChangeUnit(sensorStore->GetColumnId(), "F"));
   ASSERT_TRUE(qor_udm_sensor_set_column(document, sensorId, sensorStore->GetColumnId()));
   const std::vector<std::shared_ptr<DataStore>> others = {
       dataSet->CreateOffsetTimeStore(1.0, kQorUdmTimeUnitSeconds, 0),
@@ -49,12 +55,15 @@ TEST_F(Kinds, ComeBackFromTheDocument) {
   const uint32_t dataSetId = dataSet->GetId();
   world.SetSensorFinder([&](uint32_t id) { return id == sensorId ? sensor : nullptr; });
   world.ClearAll();
+  sensor->SetUnit("C", false);
   world.LoadDocument(document);
   dataSet = world.GetStoreCollectionForDataset(dataSetId);
   ASSERT_TRUE(dataSet);
   const auto loaded = dataSet->GetSensorStore(sensorId);
   ASSERT_TRUE(loaded);
   EXPECT_EQ(loaded->GetSensor(), sensor);
+  EXPECT_EQ(loaded->GetGroup()->GetParams()->units, "F");
+  EXPECT_EQ(sensor->GetUnits(), "F");
   EXPECT_EQ(loaded->GetGroup()->GetParams()->wavelength, 450);
   EXPECT_TRUE(dataSet->GetOffsetTimeStore());
   EXPECT_TRUE(dataSet->GetWavelengthStore());
