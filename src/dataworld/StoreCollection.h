@@ -397,6 +397,8 @@ class StoreCollection : public DataStoreDelegate,
   std::atomic<uint32_t> mRowCount{0};
   // Rows that the calculated columns have been computed for, whatever they depend on.
   std::atomic<uint32_t> mCoveredRows{0};
+  // Cells of columns that list data sets were removed with the rows; they come back with new ones.
+  std::atomic<bool> mAreListsCut{false};
   std::shared_ptr<ManualStore> mManualX;
   std::shared_ptr<ManualStore> mManualY;
 

@@ -103,10 +103,13 @@ void StoreCollection::AddNewRows(CalcChangeSet& changes) {
   const uint32_t rowCount = mRowCount;
   const uint32_t covered = mCoveredRows.exchange(rowCount);
   if (covered >= rowCount) return;
-  for (const auto& [store, equation] : GetIndex()->GetCalculated())
+  const bool areListsCut = mAreListsCut.exchange(false);
+  for (const auto& [store, equation] : GetIndex()->GetCalculated()) {
+    if (areListsCut && equation->ReturnsDatasetIds()) changes.AddRows(store, 0, 0);
     if (!equation->MultiDataset() && !equation->ReturnsDatasetIds() && !equation->ZeroCellOnly() &&
         !equation->UpdateOnEndOfCollectionOnly())
       changes.AddRows(store, covered, rowCount - 1);
+  }
 }
 
 void StoreCollection::GetCalcChangeSet(CalcChangeSet& changes) const {

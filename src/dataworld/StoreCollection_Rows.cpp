@@ -422,6 +422,8 @@ bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
                                          static_cast<int32_t>(cells - newCount), true);
   }
   SetRowCount(newCount);
+  mCoveredRows = std::min<uint32_t>(mCoveredRows, newCount);
+  mAreListsCut = true;
   return removed;
 }
 

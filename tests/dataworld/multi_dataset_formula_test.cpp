@@ -81,6 +81,17 @@ TEST_F(MultiDatasetFormula, NamesTheDataSetOfEachRow) {
               testing::ElementsAre("Data Set 1", "Data Set 1", "Data Set 2", "Data Set 2"));
 }
 
+TEST_F(MultiDatasetFormula, NamesComeBackWithNewRows) {
+  const auto names = model.AddFormula("N", Expression(Call("dataSets", {Group(first)})));
+  model.Settle();
+  model.world.ClearDataSet(model.dataSet->GetId(), false);
+  model.Settle();
+  EXPECT_EQ(model.dataSet->GetRowCount(), 0u);
+  model.Write(first, 0, {5, 6});
+  model.Settle();
+  EXPECT_THAT(Texts(names), testing::ElementsAre("Data Set 1", "Data Set 2"));
+}
+
 TEST_F(MultiDatasetFormula, FollowsDataSetsThatGo) {
   const auto rows = model.AddFormula("A", CallWithRows("analysis", 2, 3));
   const auto names = model.AddFormula("N", CallWithRows("dataSets", 2, 3));
