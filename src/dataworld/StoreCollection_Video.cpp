@@ -142,10 +142,12 @@ bool StoreCollection::RemoveObjectPoint(uint32_t objectId, double time) {
     removed = true;
   }
 
+  // What is computed doesn't keep a row; some of it still has to follow the point.
   const Stores stores = GetStores();
   const bool hasValue = std::ranges::any_of(stores, [&](const auto& store) {
     double value;
-    return !std::dynamic_pointer_cast<OffsetTimeStore>(store) && store->GetValue(row, value);
+    return !std::dynamic_pointer_cast<OffsetTimeStore>(store) &&
+           !std::dynamic_pointer_cast<CalcStore>(store) && store->GetValue(row, value);
   });
   if (hasValue) return removed;
 

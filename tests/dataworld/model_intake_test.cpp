@@ -201,6 +201,7 @@ class TrackedPoint : public testing::Test, public RecordedModel {
 TEST_F(TrackedPoint, HasARowForEachFrame) {
   ASSERT_TRUE(x && y);
   const auto twice = AddFormula("T", Group(x) << "*" << 2.0);
+  const auto further = AddFormula("F", Group(twice) << "+" << 1.0);
   int row = 0;
   EXPECT_TRUE(dataSet->AddObjectTimedData(object, {1.0, 110, 220}, row));
   EXPECT_TRUE(dataSet->AddObjectTimedData(object, {3.0, 130, 240}, row));
@@ -221,6 +222,7 @@ TEST_F(TrackedPoint, HasARowForEachFrame) {
   Settle();
   EXPECT_THAT(Values(x), ElementsAre(100, 125));
   EXPECT_THAT(Values(twice), ElementsAre(200, 250));
+  EXPECT_THAT(Values(further), ElementsAre(201, 251));
 }
 
 }  // namespace
