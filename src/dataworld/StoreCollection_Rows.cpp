@@ -125,7 +125,11 @@ void StoreCollection::CountNewRow(const ColumnIndex& index) {
   const uint32_t times = index.GetTimeStore()->GetCount();
   if (times > mRowCount) return RaiseRowCount(times);
   for (const auto& store : index.GetStores())
-    if (!IsManual(*store)) RaiseRowCount(store->GetCount());
+    if (!IsManual(*store) && !IsCalculated(*store)) RaiseRowCount(store->GetCount());
+  // Results moved with the measurements, but end with the rows.
+  for (const auto& [store, equation] : index.GetCalculated())
+    if (IsRowAligned(*store) && store->GetCount() > mRowCount)
+      store->Remove(static_cast<int>(mRowCount), true);
 }
 
 // Calculated cells have moved with the rows, so that struck ones stay struck. Their values follow

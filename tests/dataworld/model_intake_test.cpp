@@ -62,11 +62,18 @@ TEST_F(Intake, OneRowForOneTime) {
 }
 
 TEST_F(Intake, MeasurementsFillRowsThatWereTypedAhead) {
-  Write(AddColumn("Typed"), 0, {1, 2, 3});
-  for (int i = 0; i < 4; ++i) {
-    dataSet->AddSensorTimedData(sensors[0], At(i, i));
-    EXPECT_EQ(dataSet->GetRowCount(), i < 3 ? 3u : 4u);
+  const auto typed = AddColumn("Typed", {1, 2, 3});
+  const auto sum = AddFormula("Sum", Group(typed) << "+" << Group(stores[0]));
+  Settle();
+  for (const double seconds : {1.0, 3.0, 2.0}) {
+    dataSet->AddSensorTimedData(sensors[0], At(seconds, 10 * seconds));
+    EXPECT_EQ(dataSet->GetRowCount(), 3u);
   }
+  Settle();
+  EXPECT_THAT(Values(sum), ElementsAre(11, 22, 33));
+  EXPECT_EQ(sum->GetCount(), 3u);
+  dataSet->AddSensorTimedData(sensors[0], At(4, 40));
+  EXPECT_EQ(dataSet->GetRowCount(), 4u);
 }
 
 TEST_F(Intake, AMissingCompanionMovesNoDrop) {
