@@ -87,7 +87,10 @@ void fitLine(const QORAnalysis_FitInput& input, QORAnalysis_FitResult& result) {
   const qoranalysis::LineFit line =
       qoranalysis::linear_fit(input.x, input.y, input.weights, input.count);
   result.status = line.status;
-  if (line.status != 0) return;
+  // The squares of values beyond 1e154 are no numbers any more.
+  if (!std::isfinite(line.slope) || !std::isfinite(line.intercept))
+    result.status = QORANALYSIS_ERR_EXCEPTION;
+  if (result.status != 0) return;
   result.rmse = line.rmse;
   result.coefficients[0] = line.slope;
   result.coefficients[1] = line.intercept;

@@ -166,6 +166,7 @@ TEST(CurveFit, AnyDataHaveAnAnswer) {
     const auto type = static_cast<QORAnalysis_FitType>(round % 20 + 1);
     const auto result = fit(type, x, y, w, 2, round % 3);
     ASSERT_TRUE(result.status >= 0 && result.status <= 2) << "round " << round;
+    ASSERT_TRUE(result.status != 0 || std::isfinite(result.coefficients[0])) << "round " << round;
   }
 }
 
