@@ -1,6 +1,6 @@
 // The methods on whole data sets and on column groups as a whole.
 
-#include <cstdio>
+#include <sstream>
 #include <string>
 
 #include "Node/MI_DataWorld.h"
@@ -12,6 +12,7 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/UdmRecord.h"
+#include "src/host/Instance.h"
 
 namespace remote {
 
@@ -79,30 +80,31 @@ pp::Var SetLatestDataSet(const InExperiment& in, int id) {
                 "Failed to set active dataset");
 }
 
-void DumpColumn(const qor::DataStore& store) {
+void DumpColumn(std::ostream& out, const qor::DataStore& store) {
   qor::UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
   qor_udm_datacolumn_get_info(store.GetDocumentId(), store.GetColumnId(), column.Clear());
-  std::printf("  \"%s\": groupId: %d, columnId: %d, foreignId: %d, count: %d\n",
-              column->name ? column->name : "(null)", store.GetGroupId(), store.GetColumnId(),
-              store.GetForeignId(), store.GetCount());
+  out << "  \"" << (column->name ? column->name : "(null)") << "\": groupId: " << store.GetGroupId()
+      << ", columnId: " << store.GetColumnId() << ", foreignId: " << store.GetForeignId()
+      << ", count: " << store.GetCount() << '\n';
 }
 
 // For developers at a terminal.
 void DumpInfo(const InExperiment& in) {
   const std::string line(66, '=');
-  std::printf("%s\n========================= NM: Data World =========================\n%s\n",
-              line.c_str(), line.c_str());
+  std::ostringstream out;
+  out << line << "\n========================= NM: Data World =========================\n"
+      << line << '\n';
   for (const auto& dataSet : in.dataWorld.GetStoreCollections()) {
     qor::UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> record;
     qor_udm_dataset_get_info(in.experiment->GetId(), dataSet->GetId(), record.Clear());
-    std::printf("\"%s\": dataSetId: %d, foreignId: %d,%d\n", record->name ? record->name : "(null)",
-                dataSet->GetId(), dataSet->GetForeignId(),
-                in.dataWorld.GetForeignId(dataSet->GetId()));
-    for (const auto& store : dataSet->GetStores()) DumpColumn(*store);
-    std::printf("\n");
+    out << '"' << (record->name ? record->name : "(null)") << "\": dataSetId: " << dataSet->GetId()
+        << ", foreignId: " << dataSet->GetForeignId() << ','
+        << in.dataWorld.GetForeignId(dataSet->GetId()) << '\n';
+    for (const auto& store : dataSet->GetStores()) DumpColumn(out, *store);
+    out << '\n';
   }
-  std::printf("%s\n", std::string(22, '=').c_str());
-  std::fflush(stdout);
+  out << std::string(22, '=') << '\n';
+  pp::WriteToConsole(out.str());
 }
 
 }  // namespace
