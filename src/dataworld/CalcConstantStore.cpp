@@ -44,6 +44,11 @@ std::string NameOf(const _QorUdmMathConstant& constant) {
   return constant.name ? constant.name : "";
 }
 
+// The rest has defaults. A null, which is how JSON sends NaN, is no value, and not 0 either.
+bool HasNameAndValue(const pp::VarDictionary& dictionary) {
+  return !dictionary.Get("name").AsStringView().empty() && dictionary.Get("value").is_number();
+}
+
 // A document record that the client's dictionary describes; it keeps the texts.
 class ConstantRecord {
  public:
@@ -93,7 +98,7 @@ pp::Var CalcConstantStore::GetUserConstants() const {
 }
 
 uint32_t CalcConstantStore::AddUserConstant(const pp::VarDictionary& dictionary) {
-  if (!dictionary.HasKey("value") || !dictionary.HasKey("name")) {
+  if (!HasNameAndValue(dictionary)) {
     Log(LogLevel::kWarning,
         "User constant dictionary missing required properties (value and/or name)");
     return 0;
@@ -126,8 +131,7 @@ uint32_t CalcConstantStore::AddUserConstant(const pp::VarDictionary& dictionary)
 }
 
 bool CalcConstantStore::ChangeUserConstant(const pp::VarDictionary& dictionary) {
-  if (!dictionary.HasKey("value") || !dictionary.HasKey("name") ||
-      !dictionary.HasKey("constantId")) {
+  if (!HasNameAndValue(dictionary) || !dictionary.HasKey("constantId")) {
     Log(LogLevel::kWarning,
         "User constant dictionary missing required properties (constantId, value and/or name)");
     return false;

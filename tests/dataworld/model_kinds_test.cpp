@@ -151,6 +151,8 @@ TEST_F(Kinds, ConstantsHaveOneNameEach) {
   pp::VarDictionary g;
   g.Set("name", "g");
   EXPECT_EQ(constants.AddUserConstant(g), 0u);  // no value
+  g.Set("value", pp::Var(pp::Var::kNull));
+  EXPECT_EQ(constants.AddUserConstant(g), 0u);
   g.Set("value", 9.8);
   const uint32_t id = constants.AddUserConstant(g);
   EXPECT_NE(id, 0u);
