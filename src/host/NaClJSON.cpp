@@ -207,6 +207,35 @@ Json::CharReader& GetReader() {
   return *reader;
 }
 
+bool Parse(std::string_view text, Json::Value& root, std::string& errors) {
+  return GetReader().parse(text.data(), text.data() + text.size(), &root, &errors);
+}
+
+// Puts the replacement character for each half of a surrogate pair. JavaScript has them in texts
+// that were cut within an emoji, and sends them as escapes that the reader refuses.
+std::string ReplaceHalfCharacters(std::string_view json) {
+  std::string text(json);
+  const auto upperBits = [&](size_t place) -> uint32_t {
+    uint32_t unit = 0;
+    if (text.compare(place, 2, "\\u") != 0 || place + 6 > text.size()) return 0;
+    std::from_chars(&text[place + 2], &text[place + 2] + 4, unit, 16);
+    return unit >> 10;
+  };
+  constexpr uint32_t kFirstHalf = 0xD800 >> 10;
+  constexpr uint32_t kSecondHalf = 0xDC00 >> 10;
+  size_t place = text.find('\\');
+  while (place != std::string::npos) {
+    const uint32_t half = upperBits(place);
+    size_t length = 2;
+    if (half == kFirstHalf && upperBits(place + 6) == kSecondHalf)
+      length = 12;
+    else if (half == kFirstHalf || half == kSecondHalf)
+      text.replace(place, 6, "\\ufffd");
+    place = text.find('\\', place + length);
+  }
+  return text;
+}
+
 }  // namespace
 
 std::string NaClJSON::ToJSON(const pp::Var& value) {
@@ -221,7 +250,7 @@ pp::Var NaClJSON::ToVar(std::string_view text) {
   std::string errors;
   try {
     Json::Value root;
-    if (GetReader().parse(tree.data(), tree.data() + tree.size(), &root, &errors))
+    if (Parse(tree, root, errors) || Parse(ReplaceHalfCharacters(tree), root, errors))
       return Converter(split.buffers).Convert(root);
   } catch (const std::exception& e) {  // the reader throws when the text is nested too deeply
     errors = std::string(e.what()) + "\n";

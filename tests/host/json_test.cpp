@@ -109,6 +109,13 @@ TEST(Json, RefusesWhatIsNoJson) {
     EXPECT_TRUE(NaClJSON::ToVar(text).is_undefined());
 }
 
+// As JavaScript writes a text that was cut within an emoji.
+TEST(Json, ReplacesHalfCharacters) {
+  const auto read = [](const char* json) { return NaClJSON::ToVar(json).AsString(); };
+  EXPECT_EQ(read(R"("a\ud83d")"), "a\uFFFD");
+  EXPECT_EQ(read(R"("\ud83d\n\\ud83d\ud83d\ude00")"), "\uFFFD\n\\ud83d\U0001F600");
+}
+
 TEST(Json, TextSurvivesARoundTrip) {
   std::mt19937 random(20240917);
   const auto pick = [&](int count) {
