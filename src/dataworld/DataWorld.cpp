@@ -8,6 +8,7 @@
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/ManualStore.h"
+#include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
 #include "src/experiment/Experiment.h"
@@ -269,11 +270,23 @@ bool DataWorld::RemoveOrClearStoreCollection(uint32_t dataSetId) {
       StopListeningToColumn(store->GetColumnId());
       if (store->GetGroup()) store->GetGroup()->RemoveColumn(store->GetColumnId());
     }
+    KeepSensorsBound(*dataSet);
     done = RemoveDataSet(dataSet->GetId());
     for (const auto& other : GetStoreCollections()) other->OnDataSetRemoved();
   }
   Log("************** REMOVE STORE COLLECTION: Done");
   return done;
+}
+
+// The document names one column for each sensor. Where that one goes with its data set, another of
+// the group takes its place, or the sensor would be lost to all of them.
+void DataWorld::KeepSensorsBound(const StoreCollection& removed) const {
+  for (const auto& store : removed.GetDataStores<SensorStore>()) {
+    const auto columnIds =
+        store->GetGroup() ? store->GetGroup()->GetColumnIds() : std::vector<uint32_t>();
+    if (!columnIds.empty())
+      qor_udm_sensor_set_column(GetExperimentId(), store->GetSensorId(), columnIds.back());
+  }
 }
 
 bool DataWorld::ForceSetLatestDataSet(uint32_t dataSetId) {

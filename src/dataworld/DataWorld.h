@@ -230,6 +230,8 @@ class DataWorld {
     DataWorld& mWorld;
   };
 
+  void KeepSensorsBound(const StoreCollection& removed) const;
+
   struct NewDataSetPlan {
     uint32_t dataSetId;
     QorUdmDatasetType type;

@@ -53,6 +53,12 @@ TEST_F(Kinds, ComeBackFromTheDocument) {
   const uint32_t unbound = dataSet->CreateSensorStore(MakeSensor("U"))->GetColumnId();
 
   const uint32_t dataSetId = dataSet->GetId();
+  // A newer data set had the sensor last.
+  const auto newer = world.CreateStoreCollection(nullptr, dataSet.get());
+  ASSERT_TRUE(newer->GetSensorStore(sensorId));
+  ASSERT_TRUE(world.ForceSetLatestDataSet(dataSetId));
+  ASSERT_TRUE(world.RemoveOrClearStoreCollection(newer->GetId()));
+
   world.SetSensorFinder([&](uint32_t id) { return id == sensorId ? sensor : nullptr; });
   world.ClearAll();
   sensor->SetUnit("C", false);
