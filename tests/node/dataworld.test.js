@@ -68,6 +68,14 @@ test('takes typed values and computes with them', async () => {
   await cells(double.id, [25, 6, 8]);
 });
 
+test('exports results that fit the values', async () => {
+  const mass = await addGroup('Mass');
+  await addGroup('Twice', twice(mass));
+  call('update-column-values', { id: mass.id, values: [[0, 4]] });
+  const { fileString } = await result('export', { name: '', format: 'csv' });
+  assert.equal(fileString.split('\n')[1], ',,4,8');
+});
+
 test('refuses values that have no place in a column', async () => {
   const { id } = await addGroup('Mass');
   const update = (values) => call('update-column-values', { id, values });
