@@ -340,6 +340,8 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
   const bool numbered = entry.is_undefined() || entry.is_null();
   const uint32_t row = numbered ? store->AddValue(static_cast<double>(store->GetCount()) + 1)
                                 : store->AddValue(entry);
+  // An entry that the column can't hold leaves its cell empty, not the row to the next event.
+  if (store->GetCount() <= row) store->SetValue(static_cast<int>(row), pp::Var(), false);
   RaiseRowCount(row + 1);
   ReportRows(store, row, 1, true);
 

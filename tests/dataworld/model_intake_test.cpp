@@ -167,9 +167,11 @@ TEST_F(Intake, EventsAreNumberedUnlessTheyAreNamed) {
   EXPECT_TRUE(dataSet->AppendEventData(column, {{sensorColumn, 7.0}}));
   EXPECT_TRUE(dataSet->AppendEventData(column, pp::Var(12.5), {{4711, 1.0}}));
   EXPECT_TRUE(dataSet->AppendEventData(column, pp::Var(pp::Var::kNull), {{sensorColumn, 9.0}}));
+  EXPECT_TRUE(dataSet->AppendEventData(column, pp::Var("no number"), {{sensorColumn, 10.0}}));
+  EXPECT_TRUE(dataSet->AppendEventData(column, {{sensorColumn, 11.0}}));
   EXPECT_FALSE(dataSet->AppendEventData(sensorColumn, {}));
-  EXPECT_THAT(Values(events), ElementsAre(1, 12.5, 3));
-  EXPECT_THAT(Values(stores[0]), ElementsAre(7, IsNan(), 9));
+  EXPECT_THAT(Values(events), ElementsAre(1, 12.5, 3, IsNan(), 5));
+  EXPECT_THAT(Values(stores[0]), ElementsAre(7, IsNan(), 9, 10, 11));
 }
 
 TEST_F(Intake, ForcedValuesStopAtTheFirstThatIsRefused) {
