@@ -57,10 +57,11 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     return true;
   }
 
-  const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
+  // A data set may hold a typed copy of a sensor's column: the group has one unit all the same.
+  const auto stores = SensorStoresOf(*group);
+  const auto sensorStore = stores.empty() ? nullptr : stores.back();
   if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
     const auto from = sensor->GetActiveConversion();
-    const auto stores = SensorStoresOf(*group);
     for (const auto& each : stores) each->HoldUnit();
     sensorStore->SetUnit(unit, false);
     if (const auto to = sensor->GetActiveConversion()) {

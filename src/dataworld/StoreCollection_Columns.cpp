@@ -464,6 +464,8 @@ std::shared_ptr<SensorStore> StoreCollection::CreateSensorStore(std::shared_ptr<
   }
   if (auto store = GetSensorStore(*sensor)) {
     store->SetSensor(sensor);
+    for (const auto& other : World().GetStoreCollections())
+      if (const auto same = other->GetSensorStore(*sensor)) same->SetSensor(sensor);
     if (const auto& group = store->GetGroup()) {
       store->SetUnit(group->GetParams()->units, true);
       store->UpdateGroup(nullptr);

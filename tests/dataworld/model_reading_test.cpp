@@ -130,6 +130,35 @@ TEST_F(Units, MeasurementsThatArriveMeanwhileAreConvertedOnce) {
   EXPECT_EQ(position->_GetNth(2), 400.0);
 }
 
+TEST_F(Units, BelongToAllColumnsOfASensor) {
+  SensorInfo info;
+  for (const auto& [unit, slope] : {std::pair("m", 1.0), {"cm", 100.0}}) {
+    Conversion conversion;
+    conversion.units = unit;
+    conversion.slope = slope;
+    info.conversions.push_back(std::make_shared<Conversion>(conversion));
+  }
+  const auto sensor =
+      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId()));
+  const auto first = dataSet->CreateSensorStore(sensor);
+  first->AddValue(2.0);
+  const auto second = world.CreateStoreCollection(nullptr, dataSet.get());
+  pp::VarDictionary copies;
+  copies.Set("type", "spark-lines");
+  const auto copy = world.CreateStoreCollection(&copies, nullptr)->GetStores().front();
+
+  // The sensor is plugged in again.
+  const auto again = std::make_shared<Sensor>(info, 0, sensor->GetId());
+  const auto present = second->CreateSensorStore(again);
+  EXPECT_TRUE(world.ChangeUnit(copy->GetColumnId(), "cm"));
+  EXPECT_EQ(again->GetUnits(), "cm");
+  first->AddValue(3.0);
+  present->AddValue(4.0);
+  EXPECT_EQ(first->_GetNth(0), 200.0);
+  EXPECT_EQ(first->_GetNth(1), 300.0);
+  EXPECT_EQ(present->_GetNth(0), 400.0);
+}
+
 TEST_F(Units, GoOnceAroundACircle) {
   const auto position = AddColumn("P");
   const auto a = AddWithUnit("m", Group(position) << "*" << 2.0);
