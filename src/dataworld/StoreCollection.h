@@ -370,7 +370,7 @@ class StoreCollection : public DataStoreDelegate,
   void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
   bool AddManualCopy(const DataGroup& group);
 
-  void CountNewRow(const ColumnIndex& index);
+  void CountNewRow(const ColumnIndex& index, int row, bool moved);
   void RecomputeMovedRows(const ColumnIndex& index, uint32_t firstRow);
   bool IsWithinReach(int row) const;
   bool RemoveCellsFrom(uint32_t newCount) EXCLUDES(mRowsMutex);

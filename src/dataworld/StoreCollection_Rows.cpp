@@ -40,12 +40,13 @@ bool IsRowAligned(const DataStore& store) {
          (!equation->ZeroCellOnly() && !equation->MultiDataset() && !equation->ReturnsDatasetIds());
 }
 
-// Makes room in a column for a new row. Results are written where they are missing anyway.
-void InsertRow(DataStore& store, int row) {
-  if (!IsRowAligned(store) ||
-      (IsCalculated(store) && static_cast<uint32_t>(row) >= store.GetCount()))
-    return;
-  store.InsertValue(row, kNaN, true);
+// Makes room in a column for a new row. One that goes between others moves them; one at the end may
+// have been typed ahead and be there already.
+void InsertRow(DataStore& store, int row, bool moves) {
+  if (!IsRowAligned(store)) return;
+  const bool exists = static_cast<uint32_t>(row) < store.GetCount();
+  // Results are written where they are missing anyway.
+  if (IsCalculated(store) ? moves && exists : moves || !exists) store.InsertValue(row, kNaN, true);
 }
 
 std::shared_ptr<Data> Measurement(double value) {
@@ -75,7 +76,7 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
   TimeStore::Added added;
   bool stored = false;
   bool moved = false;  // whether rows moved to make room
-  uint32_t rowCount = 0;
+  uint32_t changed = 0;
   {
     MutexLock lock(mRowsMutex);
     added = timeStore->StoreTime(data->time, row, true);
@@ -83,11 +84,10 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
       moved = static_cast<uint32_t>(row) + 1 < timeStore->GetCount();
       // Typed values stay where they were typed.
       for (const auto& store : index->GetStores())
-        if (store != timeStore && !IsManual(*store) && (moved || !IsCalculated(*store)))
-          InsertRow(*store, row);
+        if (store != timeStore && !IsManual(*store)) InsertRow(*store, row, moved);
       // Last, or results could be written to the new row before its room.
-      CountNewRow(*index);
-      rowCount = mRowCount;
+      CountNewRow(*index, row, moved);
+      changed = moved ? mRowCount - static_cast<uint32_t>(row) : 1;
     }
     if (added != TimeStore::Added::kFailed)
       stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
@@ -113,19 +113,18 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
   timeStore->SignalUpdated();
   for (const auto& store : index->GetStores())
     if (store != timeStore && !IsManual(*store) && !IsCalculated(*store))
-      ReportRows(store, first, rowCount - first, full);
-  ReportRows(timeStore, first, rowCount - first, full);
+      ReportRows(store, first, changed, full);
+  ReportRows(timeStore, first, changed, full);
   if (moved) RecomputeMovedRows(*index, first);
   return true;
 }
 
-// The data set is as long as its longest column: rows that were typed ahead of the measurements are
-// there already.
-void StoreCollection::CountNewRow(const ColumnIndex& index) {
-  const uint32_t times = index.GetTimeStore()->GetCount();
-  if (times > mRowCount) return RaiseRowCount(times);
+// The data set is as long as its longest column.
+void StoreCollection::CountNewRow(const ColumnIndex& index, int row, bool moved) {
+  RaiseRowCount(static_cast<uint32_t>(row) + 1);
+  if (!moved) return;
   for (const auto& store : index.GetStores())
-    if (!IsManual(*store) && !IsCalculated(*store)) RaiseRowCount(store->GetCount());
+    if (!IsCalculated(*store)) RaiseRowCount(store->GetCount());
   // Results moved with the measurements, but end with the rows.
   for (const auto& [store, equation] : index.GetCalculated())
     if (IsRowAligned(*store) && store->GetCount() > mRowCount)
@@ -283,18 +282,20 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
   if (!qor_udm_vertex_get_columns(GetDocumentId(), mDataSetId, objectId, columns.data(), dimension))
     return false;
 
-  const Stores stores = GetStores();
+  const auto index = GetIndex();
   TimeStore::Added added;
   bool stored = false;
-  uint32_t rowCount = 0;
+  uint32_t changed = 0;
   {
     MutexLock lock(mRowsMutex);
     added = timeStore->StoreTime(values.front(), row, true);
     if (added == TimeStore::Added::kFailed) return false;
     if (added == TimeStore::Added::kInserted) {
-      for (const auto& store : stores)
-        if (store != timeStore) InsertRow(*store, row);
-      rowCount = ++mRowCount;
+      const bool moved = static_cast<uint32_t>(row) + 1 < timeStore->GetCount();
+      for (const auto& store : index->GetStores())
+        if (store != timeStore) InsertRow(*store, row, moved);
+      CountNewRow(*index, row, moved);
+      changed = moved ? mRowCount - static_cast<uint32_t>(row) : 1;
     }
     stored =
         qor_udm_vertex_set_double(GetDocumentId(), mDataSetId, objectId, static_cast<uint32_t>(row),
@@ -312,9 +313,9 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
     return true;
   }
   timeStore->SignalUpdated();
-  for (const auto& store : stores)
-    if (store != timeStore) ReportRows(store, first, rowCount - first, true);
-  ReportRows(timeStore, first, rowCount - first, true);
+  for (const auto& store : index->GetStores())
+    if (store != timeStore) ReportRows(store, first, changed, true);
+  ReportRows(timeStore, first, changed, true);
   return stored;
 }
 

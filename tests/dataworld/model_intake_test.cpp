@@ -74,6 +74,14 @@ TEST_F(Intake, MeasurementsFillRowsThatWereTypedAhead) {
   EXPECT_EQ(sum->GetCount(), 3u);
   dataSet->AddSensorTimedData(sensors[0], At(4, 40));
   EXPECT_EQ(dataSet->GetRowCount(), 4u);
+
+  // Only the row that is filled is reported, however many are there.
+  Write(typed, 9, {1});
+  recorder->Take();
+  dataSet->AddSensorTimedData(sensors[0], At(5, 50));
+  EXPECT_THAT(recorder->Take(),
+              ElementsAre(Rows(stores[0], "4+1"), Rows(stores[1], "4+1"), Rows(time, "4+1")));
+  EXPECT_EQ(dataSet->GetRowCount(), 10u);
 }
 
 TEST_F(Intake, AMissingCompanionMovesNoDrop) {
