@@ -134,7 +134,7 @@ pp::Var FreezeColumn(const InExperiment& in, const Freezing& request) {
 pp::Var GetAllFits(const InExperiment& in) {
   pp::VarArray fits;
   for (const auto& fit :
-       qor::UdmWrapper::GetAllObjectsOfType(qor::UdmObjectType::ManualFit, in.experiment->GetId()))
+       qor::UdmWrapper::GetAllObjectsOfType(qor::UdmObjectType::kManualFit, in.experiment->GetId()))
     fits.Append(fit->GetDictionary());
   return fits;
 }

@@ -159,7 +159,8 @@ struct KnownObject {
     }
     const auto& types = in.experiment->GetObjectTypes();
     const auto found = types.find(id);
-    const qor::UdmObjectType type = found != types.end() ? found->second : qor::UdmObjectType::None;
+    const qor::UdmObjectType type =
+        found != types.end() ? found->second : qor::UdmObjectType::kNone;
     typeText = std::to_string(static_cast<int>(type));
     object = qor::UdmWrapper::MakeWrapperOfType(type, id);
     if (!object) error = method + " unknown type: " + typeText;

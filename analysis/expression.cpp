@@ -56,7 +56,7 @@ class TreeBuilder {
       case Token::Operator:
         while (!mOperators.empty() && reducesBefore(token))
           if (!reduce()) return false;
-        if (token.isOperator(OperatorType::Close) && !mOperators.empty())
+        if (token.isOperator(OperatorType::kClose) && !mOperators.empty())
           mOperators.pop_back();  // its "("
         else
           mOperators.push_back(&token);
@@ -70,10 +70,10 @@ class TreeBuilder {
 
   bool reducesBefore(const Token& token) const {
     const OperatorType top = mOperators.back()->operatorType;
-    if (top == OperatorType::Open || token.operatorType == OperatorType::Open) return false;
-    if (token.operatorType == OperatorType::Close) return true;
+    if (top == OperatorType::kOpen || token.operatorType == OperatorType::kOpen) return false;
+    if (token.operatorType == OperatorType::kClose) return true;
     // A sign belongs to the exponent behind it: 2^-x.
-    if (top == OperatorType::Power && token.operatorType == OperatorType::Negate) return false;
+    if (top == OperatorType::kPower && token.operatorType == OperatorType::kNegate) return false;
     return infoOf(top).precedence >= infoOf(token.operatorType).precedence;
   }
 
@@ -115,22 +115,22 @@ Node::Ptr simplifyTree(const Node::Ptr& node) {
 }
 
 Node::Ptr negated(int position, Node::Ptr operand) {
-  return makeSimplified(position, OperatorType::Negate, std::move(operand), nullptr);
+  return makeSimplified(position, OperatorType::kNegate, std::move(operand), nullptr);
 }
 
 // The rules of the two-operand operators; null when none applies.
 Node::Ptr applyIdentity(int position, OperatorType type, const Node::Ptr& a, const Node::Ptr& b) {
   const auto number = [&](double value) { return std::make_shared<NodeNumber>(position, value); };
   switch (type) {
-    case OperatorType::Add:
+    case OperatorType::kAdd:
       if (isNumber(a, 0)) return b;
       if (isNumber(b, 0)) return a;
       break;
-    case OperatorType::Subtract:
+    case OperatorType::kSubtract:
       if (isNumber(a, 0)) return negated(position, b);
       if (isNumber(b, 0)) return a;
       break;
-    case OperatorType::Multiply:
+    case OperatorType::kMultiply:
       if (isNumber(a, 0)) return a;
       if (isNumber(a, 1)) return b;
       if (isNumber(a, -1)) return negated(position, b);
@@ -138,11 +138,11 @@ Node::Ptr applyIdentity(int position, OperatorType type, const Node::Ptr& a, con
       if (isNumber(b, 1)) return a;
       if (isNumber(b, -1)) return negated(position, a);
       break;
-    case OperatorType::Divide:
+    case OperatorType::kDivide:
       if (isNumber(a, 0)) return number(0);
       if (isNumber(b, 1)) return a;
       break;
-    case OperatorType::Power:
+    case OperatorType::kPower:
       if (isNumber(a, 1)) return a;
       if (isNumber(b, 1)) return a;
       if (isNumber(a, 0)) return number(0);
@@ -168,7 +168,7 @@ class NodeDegreeFactor : public Node {
   uint32_t compile(ProgramBuilder& program) const override {
     const uint32_t operand = program.compile(*mOperand);
     if (program.useRadians()) return operand;
-    return program.addOperation(OperatorType::Multiply, operand, program.addNumber(mFactor));
+    return program.addOperation(OperatorType::kMultiply, operand, program.addNumber(mFactor));
   }
 
  private:
@@ -255,7 +255,7 @@ NodeOperator::NodeOperator(int position, OperatorType type, Ptr first, Ptr secon
 void NodeOperator::print(const NodeOperator* parent, int childIndex, const PrintStyle& style,
                          std::string& out) const {
   const OperatorInfo& info = infoOf(operatorType);
-  if (operatorType == OperatorType::Negate) {
+  if (operatorType == OperatorType::kNegate) {
     out += '-';
     child[0]->print(this, 0, style, out);
     return;
@@ -272,12 +272,12 @@ void NodeOperator::print(const NodeOperator* parent, int childIndex, const Print
   if (parent) {
     const int outer = infoOf(parent->operatorType).precedence;
     parentheses = outer > info.precedence || (outer == info.precedence && childIndex == 1 &&
-                                              (parent->operatorType == OperatorType::Subtract ||
-                                               parent->operatorType == OperatorType::Divide));
+                                              (parent->operatorType == OperatorType::kSubtract ||
+                                               parent->operatorType == OperatorType::kDivide));
   }
   const auto* right = dynamic_cast<const NodeCoefficient*>(child[1].get());
   const auto* left = dynamic_cast<const NodeCoefficient*>(child[0].get());
-  const bool juxtaposed = style.compact && operatorType == OperatorType::Multiply && right &&
+  const bool juxtaposed = style.compact && operatorType == OperatorType::kMultiply && right &&
                           right->index == NodeCoefficient::kVariable &&
                           (asNumber(child[0]) || (left && left->index >= 0));
 
@@ -336,7 +336,7 @@ Node::Ptr makeSimplified(int position, OperatorType type, Node::Ptr first, Node:
     const double b = second ? asNumber(second)->value : 0;
     return std::make_shared<NodeNumber>(position, applyOperator(type, asNumber(first)->value, b));
   }
-  if (type == OperatorType::Negate && asNumber(first))
+  if (type == OperatorType::kNegate && asNumber(first))
     return std::make_shared<NodeNumber>(position, -asNumber(first)->value);
   if (second)
     if (Node::Ptr simpler = applyIdentity(position, type, first, second)) return simpler;

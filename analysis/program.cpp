@@ -10,51 +10,51 @@ namespace qoranalysis {
 
 double applyOperator(OperatorType type, double a, double b) {
   switch (type) {
-    case OperatorType::Add:
+    case OperatorType::kAdd:
       return a + b;
-    case OperatorType::Subtract:
+    case OperatorType::kSubtract:
       return a - b;
-    case OperatorType::Multiply:
+    case OperatorType::kMultiply:
       return a * b;
-    case OperatorType::Divide:
+    case OperatorType::kDivide:
       return a / b;
-    case OperatorType::Power:
+    case OperatorType::kPower:
       if (a == 0 || (a < 0 && b != std::floor(b))) return 0;
       return std::pow(a, b);
-    case OperatorType::Negate:
+    case OperatorType::kNegate:
       return -a;
-    case OperatorType::ArcSin:
-    case OperatorType::ASin:
+    case OperatorType::kArcSin:
+    case OperatorType::kASin:
       return std::asin(a);
-    case OperatorType::ArcCos:
-    case OperatorType::ACos:
+    case OperatorType::kArcCos:
+    case OperatorType::kACos:
       return std::acos(a);
-    case OperatorType::ArcTan:
-    case OperatorType::ATan:
+    case OperatorType::kArcTan:
+    case OperatorType::kATan:
       return std::atan(a);
-    case OperatorType::SinH:
+    case OperatorType::kSinH:
       return std::sinh(a);
-    case OperatorType::CosH:
+    case OperatorType::kCosH:
       return std::cosh(a);
-    case OperatorType::TanH:
+    case OperatorType::kTanH:
       return std::tanh(a);
-    case OperatorType::Sin:
+    case OperatorType::kSin:
       return std::sin(a);
-    case OperatorType::Cos:
+    case OperatorType::kCos:
       return std::cos(a);
-    case OperatorType::Tan:
+    case OperatorType::kTan:
       return std::tan(a);
-    case OperatorType::Exp:
+    case OperatorType::kExp:
       return std::exp(a);
-    case OperatorType::Log10:
-    case OperatorType::Log:
+    case OperatorType::kLog10:
+    case OperatorType::kLog:
       return a > 0 ? std::log10(a) : 0;
-    case OperatorType::Ln:
+    case OperatorType::kLn:
       return std::log(a);
-    case OperatorType::Sqrt:
+    case OperatorType::kSqrt:
       return std::sqrt(a);
-    case OperatorType::Open:
-    case OperatorType::Close:
+    case OperatorType::kOpen:
+    case OperatorType::kClose:
       break;
   }
   return std::numeric_limits<double>::quiet_NaN();
@@ -110,13 +110,14 @@ uint32_t ProgramBuilder::addNumber(double value) {
 }
 
 uint32_t ProgramBuilder::addOperation(OperatorType type, uint32_t a, uint32_t b) {
-  if (type == OperatorType::Power && b == addNumber(2))
-    return addPlainOperation(OperatorType::Multiply, a, a);
+  if (type == OperatorType::kPower && b == addNumber(2))
+    return addPlainOperation(OperatorType::kMultiply, a, a);
   if (mUseRadians || !isAngleFunction(type)) return addPlainOperation(type, a, b);
   if (isInverseAngleFunction(type))
-    return addPlainOperation(OperatorType::Multiply, addPlainOperation(type, a, b),
+    return addPlainOperation(OperatorType::kMultiply, addPlainOperation(type, a, b),
                              addNumber(kDegreesPerRadian));
-  const uint32_t angle = addPlainOperation(OperatorType::Multiply, a, addNumber(kRadiansPerDegree));
+  const uint32_t angle =
+      addPlainOperation(OperatorType::kMultiply, a, addNumber(kRadiansPerDegree));
   return addPlainOperation(type, angle, angle);
 }
 

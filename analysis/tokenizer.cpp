@@ -41,11 +41,11 @@ const OperatorInfo& infoOf(OperatorType type) {
 }
 
 bool isInverseAngleFunction(OperatorType type) {
-  return type >= OperatorType::ArcSin && type <= OperatorType::ATan;
+  return type >= OperatorType::kArcSin && type <= OperatorType::kATan;
 }
 
 bool isAngleFunction(OperatorType type) {
-  return type >= OperatorType::ArcSin && type <= OperatorType::Tan;
+  return type >= OperatorType::kArcSin && type <= OperatorType::kTan;
 }
 
 namespace {
@@ -105,8 +105,8 @@ Marks markEquation(std::string_view equation, std::string_view variable) {
   for (size_t i = 0; i < equation.size(); ++i) {
     const char c = equation[i];
     if (isBlank(c)) mark(marks, i, 1, kSeparator);
-    if (c == '[' || c == '{') mark(marks, i, 1, static_cast<int8_t>(OperatorType::Open));
-    if (c == ']' || c == '}') mark(marks, i, 1, static_cast<int8_t>(OperatorType::Close));
+    if (c == '[' || c == '{') mark(marks, i, 1, static_cast<int8_t>(OperatorType::kOpen));
+    if (c == ']' || c == '}') mark(marks, i, 1, static_cast<int8_t>(OperatorType::kClose));
   }
   for (int row = 0; row < kOperatorCount; ++row)
     markAll(equation, operatorInfo[static_cast<size_t>(row)].symbol, static_cast<int8_t>(row),
@@ -165,15 +165,15 @@ bool appendWord(std::string_view word, std::vector<Token>& tokens) {
 
 void appendOperator(OperatorType type, std::string_view sourceText, std::vector<Token>& tokens) {
   const bool hasLeftOperand = !tokens.empty() && (isOperand(tokens.back()) ||
-                                                  tokens.back().isOperator(OperatorType::Close));
-  if (type == OperatorType::Subtract && !hasLeftOperand) type = OperatorType::Negate;
+                                                  tokens.back().isOperator(OperatorType::kClose));
+  if (type == OperatorType::kSubtract && !hasLeftOperand) type = OperatorType::kNegate;
   tokens.push_back(makeOperator(type, sourceText));
 }
 
 bool needsMultiply(const Token& left, const Token& right) {
-  if (left.tokenType == Token::Operator && left.operatorType != OperatorType::Close) return false;
+  if (left.tokenType == Token::Operator && left.operatorType != OperatorType::kClose) return false;
   if (right.tokenType == Token::Operator &&
-      (infoOf(right.operatorType).operands == 2 || right.operatorType == OperatorType::Close))
+      (infoOf(right.operatorType).operands == 2 || right.operatorType == OperatorType::kClose))
     return false;
   return !(left.tokenType == Token::Number && right.tokenType == Token::Number);
 }
@@ -183,7 +183,7 @@ std::vector<Token> insertMultiply(const std::vector<Token>& tokens) {
   result.reserve(2 * tokens.size());
   for (const Token& token : tokens) {
     if (!result.empty() && needsMultiply(result.back(), token))
-      result.push_back(makeOperator(OperatorType::Multiply, {}));
+      result.push_back(makeOperator(OperatorType::kMultiply, {}));
     result.push_back(token);
   }
   return result;
@@ -194,10 +194,10 @@ void doubleMultToExp(std::vector<Token>& tokens) {
   size_t out = 0;
   for (size_t i = 0; i < tokens.size(); ++i, ++out) {
     tokens[out] = tokens[i];
-    if (i + 1 == tokens.size() || !tokens[i].isOperator(OperatorType::Multiply) ||
-        !tokens[i + 1].isOperator(OperatorType::Multiply))
+    if (i + 1 == tokens.size() || !tokens[i].isOperator(OperatorType::kMultiply) ||
+        !tokens[i + 1].isOperator(OperatorType::kMultiply))
       continue;
-    tokens[out] = makeOperator(OperatorType::Power, "**");
+    tokens[out] = makeOperator(OperatorType::kPower, "**");
     ++i;
   }
   tokens.resize(out);
@@ -257,14 +257,14 @@ int stringToTokens(std::string_view equation, std::string_view variable,
 int checkParentheses(const std::vector<Token>& tokens) {
   std::vector<int> open;
   for (const Token& token : tokens) {
-    if (token.isOperator(OperatorType::Open)) open.push_back(token.position);
-    if (!token.isOperator(OperatorType::Close)) continue;
+    if (token.isOperator(OperatorType::kOpen)) open.push_back(token.position);
+    if (!token.isOperator(OperatorType::kClose)) continue;
     if (open.empty()) return token.position;
     open.pop_back();
   }
   if (!open.empty()) return open.back();
   for (size_t i = 1; i < tokens.size(); ++i)
-    if (tokens[i - 1].isOperator(OperatorType::Open) && tokens[i].isOperator(OperatorType::Close))
+    if (tokens[i - 1].isOperator(OperatorType::kOpen) && tokens[i].isOperator(OperatorType::kClose))
       return tokens[i].position;
   return -1;
 }

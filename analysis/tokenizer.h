@@ -12,31 +12,31 @@ namespace qoranalysis {
 // The row of an operator in the table. Names are searched in this order, so a longer one stands
 // before those that it contains.
 enum class OperatorType : int {
-  Add,
-  Subtract,
-  Multiply,
-  Divide,
-  Power,
-  Negate,
-  Open,
-  Close,
-  ArcSin,
-  ArcCos,
-  ArcTan,
-  ASin,
-  ACos,
-  ATan,
-  SinH,
-  CosH,
-  TanH,
-  Sin,
-  Cos,
-  Tan,
-  Exp,
-  Log10,
-  Log,
-  Ln,
-  Sqrt,
+  kAdd,
+  kSubtract,
+  kMultiply,
+  kDivide,
+  kPower,
+  kNegate,
+  kOpen,
+  kClose,
+  kArcSin,
+  kArcCos,
+  kArcTan,
+  kASin,
+  kACos,
+  kATan,
+  kSinH,
+  kCosH,
+  kTanH,
+  kSin,
+  kCos,
+  kTan,
+  kExp,
+  kLog10,
+  kLog,
+  kLn,
+  kSqrt,
 };
 inline constexpr int kOperatorCount = 25;
 
@@ -70,7 +70,7 @@ struct Token {
   std::string_view text;
   double value = 0;
   int constantIndex = -1;
-  OperatorType operatorType = OperatorType::Add;
+  OperatorType operatorType = OperatorType::kAdd;
 
   std::string toString() const;
   bool isOperator(OperatorType type) const { return tokenType == Operator && operatorType == type; }

@@ -20,38 +20,38 @@ struct Name {
 };
 
 constexpr Name<CollectionMode> kModes[] = {
-    {CollectionMode::TimeBased, "time-based"},
-    {CollectionMode::EventsWithEntry, "events-with-entry"},
-    {CollectionMode::SelectedEvents, "selected-events"},
-    {CollectionMode::DropCounting, "drop-counting"},
-    {CollectionMode::FullSpectrum, "full-spectrum"},
-    {CollectionMode::Manual, "manual"},
-    {CollectionMode::PhotogateTiming, "photogate-timing"},
+    {CollectionMode::kTimeBased, "time-based"},
+    {CollectionMode::kEventsWithEntry, "events-with-entry"},
+    {CollectionMode::kSelectedEvents, "selected-events"},
+    {CollectionMode::kDropCounting, "drop-counting"},
+    {CollectionMode::kFullSpectrum, "full-spectrum"},
+    {CollectionMode::kManual, "manual"},
+    {CollectionMode::kPhotogateTiming, "photogate-timing"},
 };
 
 constexpr Name<SpectrumDataMode> kSpectrumModes[] = {
-    {SpectrumDataMode::Raw, "raw"},
-    {SpectrumDataMode::Absorbance, "absorbance"},
-    {SpectrumDataMode::Transmittance, "transmittance"},
-    {SpectrumDataMode::Intensity, "intensity"},
-    {SpectrumDataMode::Fluorescence, "fluorescence"},
+    {SpectrumDataMode::kRaw, "raw"},
+    {SpectrumDataMode::kAbsorbance, "absorbance"},
+    {SpectrumDataMode::kTransmittance, "transmittance"},
+    {SpectrumDataMode::kIntensity, "intensity"},
+    {SpectrumDataMode::kFluorescence, "fluorescence"},
 };
 
 constexpr Name<int32_t> kSubModes[] = {
-    {PhotogateTimingParams::Motion, "motion"},
-    {PhotogateTimingParams::Gate, "gate"},
-    {PhotogateTimingParams::Pulse, "pulse"},
-    {PhotogateTimingParams::Pendulum, "pendulum"},
-    {PhotogateTimingParams::Projectile, "projectile"},
+    {PhotogateTimingParams::kMotion, "motion"},
+    {PhotogateTimingParams::kGate, "gate"},
+    {PhotogateTimingParams::kPulse, "pulse"},
+    {PhotogateTimingParams::kPendulum, "pendulum"},
+    {PhotogateTimingParams::kProjectile, "projectile"},
 };
 
 constexpr Name<QorUdmMotionDevice> kMotionDevices[] = {
-    {QorUdmMotionDevice::TarvishPicketFence, "tarvish_picket_fence"},
-    {QorUdmMotionDevice::CartPicketFence, "cart_picket_fence"},
-    {QorUdmMotionDevice::BarTape, "bar_tape"},
-    {QorUdmMotionDevice::BrennPulleyInGroove, "brenn_pulley_in_groove"},
-    {QorUdmMotionDevice::BrennPulleyOutsideEdge, "brenn_pulley_outside_edge"},
-    {QorUdmMotionDevice::UserDefined, "user_defined"},
+    {QorUdmMotionDevice::kTarvishPicketFence, "tarvish_picket_fence"},
+    {QorUdmMotionDevice::kCartPicketFence, "cart_picket_fence"},
+    {QorUdmMotionDevice::kBarTape, "bar_tape"},
+    {QorUdmMotionDevice::kBrennPulleyInGroove, "brenn_pulley_in_groove"},
+    {QorUdmMotionDevice::kBrennPulleyOutsideEdge, "brenn_pulley_outside_edge"},
+    {QorUdmMotionDevice::kUserDefined, "user_defined"},
 };
 
 template <class Value, size_t N>
@@ -87,20 +87,20 @@ bool IsAngular(const PhotogateTimingParams::TrivialString& unit) {
 bool ReadSubMode(const pp::VarDictionary& params, PhotogateTimingParams& out) {
   std::string type;
   switch (out.subMode) {
-    case PhotogateTimingParams::Motion:
+    case PhotogateTimingParams::kMotion:
       if (!GetDictValue(params, "units", out.barWidthUnits) ||
           !GetDictValue(params, "barWidth", out.barWidth))
         return false;
       return IsAngular(out.barWidthUnits) ||
              (GetDictValue(params, "objectId", out.objectId) &&
               GetDictValue(params, "endAfterTrial", out.endAfterTrial));
-    case PhotogateTimingParams::Gate:
+    case PhotogateTimingParams::kGate:
       return GetDictValue(params, "flagWidth", out.flagWidth) &&
              GetDictValue(params, "units", out.flagWidthUnits);
-    case PhotogateTimingParams::Pulse:
+    case PhotogateTimingParams::kPulse:
       return GetDictValue(params, "gateSeparation", out.gateSeparation) &&
              GetDictValue(params, "units", out.gateSeparationUnits);
-    case PhotogateTimingParams::Projectile:
+    case PhotogateTimingParams::kProjectile:
       if (!GetDictValue(params, "type", type) ||
           !GetDictValue(params, "units", out.projectileUnits) ||
           !GetDictValue(params, "value", out.projectileValue))
@@ -117,7 +117,7 @@ bool ReadSubMode(const pp::VarDictionary& params, PhotogateTimingParams& out) {
 CollectionMode CollectionModeFromString(const std::string& name) {
   if (const auto* mode = Find(kModes, name)) return mode->value;
   Log(LogLevel::kWarning, "unknown mode '%s'", name.c_str());
-  return CollectionMode::TimeBased;
+  return CollectionMode::kTimeBased;
 }
 
 std::string_view CollectionModeToString(CollectionMode mode) {
@@ -127,7 +127,7 @@ std::string_view CollectionModeToString(CollectionMode mode) {
 
 SpectrumDataMode SpectrumDataModeFromString(const std::string& name) {
   const auto* mode = Find(kSpectrumModes, name);
-  return mode ? mode->value : SpectrumDataMode::Absorbance;
+  return mode ? mode->value : SpectrumDataMode::kAbsorbance;
 }
 
 std::string_view SpectrumDataModeToString(SpectrumDataMode mode) {
@@ -299,7 +299,7 @@ bool Unmarshall(pp::VarDictionary& dictionary, const PhotogateTimingParams& in) 
 
   pp::VarDictionary params;
   switch (in.subMode) {
-    case PhotogateTimingParams::Motion: {
+    case PhotogateTimingParams::kMotion: {
       const auto* device = Find(kMotionDevices, in.objectId);
       if (!device) {
         Log(LogLevel::kError, "unknown motion device type %d", static_cast<int>(in.objectId));
@@ -311,15 +311,15 @@ bool Unmarshall(pp::VarDictionary& dictionary, const PhotogateTimingParams& in) 
       params.Set("objectId", device->text);
       break;
     }
-    case PhotogateTimingParams::Gate:
+    case PhotogateTimingParams::kGate:
       params.Set("flagWidth", in.flagWidth);
       params.Set("units", in.flagWidthUnits.data());
       break;
-    case PhotogateTimingParams::Pulse:
+    case PhotogateTimingParams::kPulse:
       params.Set("gateSeparation", in.gateSeparation);
       params.Set("units", in.gateSeparationUnits.data());
       break;
-    case PhotogateTimingParams::Projectile:
+    case PhotogateTimingParams::kProjectile:
       params.Set("type",
                  in.projectileUsesGateSeparation ? "gate-separation" : "projectile-diameter");
       params.Set("units", in.projectileUnits.data());

@@ -12,14 +12,14 @@
 namespace qor {
 
 enum class CollectionMode : int32_t {
-  TimeBased = 0,
-  EventsWithEntry = 1,
-  SelectedEvents = 2,
-  DropCounting = 3,
-  FullSpectrum = 4,
-  Manual = 5,
-  PhotogateTiming = 6,
-  LiveReadouts = 7,  // nothing is collected; it has no name for the client
+  kTimeBased = 0,
+  kEventsWithEntry = 1,
+  kSelectedEvents = 2,
+  kDropCounting = 3,
+  kFullSpectrum = 4,
+  kManual = 5,
+  kPhotogateTiming = 6,
+  kLiveReadouts = 7,  // nothing is collected; it has no name for the client
 };
 
 // "time-based" and the other names; any other text is time-based, with a warning.
@@ -84,28 +84,28 @@ struct DropCountingParams {
 
 // What passes the photogate in its motion mode.
 enum class QorUdmMotionDevice : int32_t {
-  TarvishPicketFence = 0,
-  CartPicketFence = 1,
-  BarTape = 2,
-  BrennPulleyInGroove = 3,
-  BrennPulleyOutsideEdge = 4,
-  UserDefined = 5,
+  kTarvishPicketFence = 0,
+  kCartPicketFence = 1,
+  kBarTape = 2,
+  kBrennPulleyInGroove = 3,
+  kBrennPulleyOutsideEdge = 4,
+  kUserDefined = 5,
 };
 
 struct PhotogateTimingParams {
   // A unit's text: at most nine bytes and a terminating zero.
   using TrivialString = std::array<char, 10>;
-  enum SubMode : int32_t { None, Motion, Gate, Pulse, Pendulum, Projectile };
+  enum SubMode : int32_t { kNone, kMotion, kGate, kPulse, kPendulum, kProjectile };
 
   PhotogateTimingParams() = default;
   explicit PhotogateTimingParams(const pp::Var& value);
   pp::VarDictionary GetDictionary() const;
 
   double delta = 0.1;
-  int32_t subMode = None;
+  int32_t subMode = kNone;
   int32_t numEvents = -1;  // no limit
   bool keepCollecting = false;
-  QorUdmMotionDevice objectId = QorUdmMotionDevice::TarvishPicketFence;
+  QorUdmMotionDevice objectId = QorUdmMotionDevice::kTarvishPicketFence;
   double barWidth = 0.05;
   TrivialString barWidthUnits{"m"};
   bool endAfterTrial = true;

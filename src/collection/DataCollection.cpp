@@ -10,16 +10,16 @@ namespace {
 
 // Whether a record is that of the mode.
 bool IsFor(const TimeGraphParams*, CollectionMode mode) {
-  return mode == CollectionMode::TimeBased;
+  return mode == CollectionMode::kTimeBased;
 }
 bool IsFor(const EventsModeParams*, CollectionMode mode) {
-  return mode == CollectionMode::EventsWithEntry || mode == CollectionMode::SelectedEvents;
+  return mode == CollectionMode::kEventsWithEntry || mode == CollectionMode::kSelectedEvents;
 }
 bool IsFor(const DropCountingParams*, CollectionMode mode) {
-  return mode == CollectionMode::DropCounting;
+  return mode == CollectionMode::kDropCounting;
 }
 bool IsFor(const PhotogateTimingParams*, CollectionMode mode) {
-  return mode == CollectionMode::PhotogateTiming;
+  return mode == CollectionMode::kPhotogateTiming;
 }
 
 }  // namespace
@@ -62,7 +62,7 @@ template bool DataCollection::GetModeParams(DropCountingParams&) const;
 template bool DataCollection::GetModeParams(PhotogateTimingParams&) const;
 
 void DataCollection::Reset() {
-  mMode = CollectionMode::TimeBased;
+  mMode = CollectionMode::kTimeBased;
   MutexLock lock(mParamsMutex);
   mParams = {};
 }

@@ -92,7 +92,7 @@ class DataCollection {
 
   Experiment& mExperiment;
   DelegateSlot<DataCollectionDelegate> mDelegate;
-  std::atomic<CollectionMode> mMode{CollectionMode::TimeBased};
+  std::atomic<CollectionMode> mMode{CollectionMode::kTimeBased};
 
   mutable Mutex mParamsMutex;
   AllParams mParams GUARDED_BY(mParamsMutex);

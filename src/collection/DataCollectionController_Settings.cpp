@@ -43,8 +43,8 @@ void DataCollectionController::SetCollectionMode(CollectionMode mode) {
 bool DataCollectionController::FitsCollectedData(const PhotogateTimingParams& params) const {
   PhotogateTimingParams present;
   return !HasCollectedData() || !mDataCollection.GetModeParams(present) ||
-         (present.subMode == PhotogateTimingParams::Motion &&
-          params.subMode == PhotogateTimingParams::Motion);
+         (present.subMode == PhotogateTimingParams::kMotion &&
+          params.subMode == PhotogateTimingParams::kMotion);
 }
 
 template <class Params>
@@ -83,16 +83,16 @@ void DataCollectionController::PrepareForSettings() {
   const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
   if (!dataSet) return;
   const CollectionMode mode = mDataCollection.GetMode();
-  if (mode != CollectionMode::PhotogateTiming && !HasCollectedData())
+  if (mode != CollectionMode::kPhotogateTiming && !HasCollectedData())
     dataSet->RemoveQPGCalcColumns();
 
   const auto times = dataSet->GetTimeStore();
-  if (mode == CollectionMode::PhotogateTiming) {
+  if (mode == CollectionMode::kPhotogateTiming) {
     Precision precision;
     precision.precision = 5;
     if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
     dataSet->UpdatePhotogateCoeffs();
-  } else if (mode == CollectionMode::TimeBased) {
+  } else if (mode == CollectionMode::kTimeBased) {
     TimeGraphParams params;
     if (times && mDataCollection.GetModeParams(params))
       times->SetPrecisionFromDelta(

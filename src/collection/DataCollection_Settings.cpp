@@ -53,15 +53,15 @@ PhotogateTimingParams::TrivialString MotionUnitFromStored(uint32_t number) {
 // Projectiles share the number of pendulums, which no document gives back.
 uint32_t StoredSubMode(int32_t subMode) {
   switch (subMode) {
-    case SubMode::Motion:
-    case SubMode::Gate:
-    case SubMode::Pulse:
+    case SubMode::kMotion:
+    case SubMode::kGate:
+    case SubMode::kPulse:
       return static_cast<uint32_t>(subMode);
-    case SubMode::Pendulum:
-    case SubMode::Projectile:
-      return SubMode::Pendulum;
+    case SubMode::kPendulum:
+    case SubMode::kProjectile:
+      return SubMode::kPendulum;
     default:
-      return SubMode::None;
+      return SubMode::kNone;
   }
 }
 
@@ -83,7 +83,7 @@ void Describe(const PhotogateTimingParams& params, _QorUdmMBLBrainInfo& settings
   settings.delta_t = params.delta;
   settings.collect_sub_mode = StoredSubMode(params.subMode);
   settings.digital_event_count = static_cast<uint32_t>(params.numEvents);  // -1 stays -1
-  if (params.subMode == SubMode::Motion) {
+  if (params.subMode == SubMode::kMotion) {
     settings.digital_device_type = static_cast<uint32_t>(params.objectId);
     settings.end_digital_after_number = params.endAfterTrial;
   }
@@ -101,11 +101,11 @@ bool DataCollection::DescribeSettings(_QorUdmMBLBrainInfo& settings) const {
   const CollectionMode mode = mMode;
   MutexLock lock(mParamsMutex);
   switch (mode) {
-    case CollectionMode::TimeBased:
+    case CollectionMode::kTimeBased:
       Describe(std::get<TimeGraphParams>(mParams), settings);
       return true;
-    case CollectionMode::EventsWithEntry:
-    case CollectionMode::SelectedEvents: {
+    case CollectionMode::kEventsWithEntry:
+    case CollectionMode::kSelectedEvents: {
       const auto& params = std::get<EventsModeParams>(mParams);
       settings.collection_mode = static_cast<uint32_t>(mode);
       settings.delta_t = params.delta;
@@ -113,15 +113,15 @@ bool DataCollection::DescribeSettings(_QorUdmMBLBrainInfo& settings) const {
       settings.mask = kQorUdmBrainMode | kQorUdmBrainEventsWithEntry;
       return true;
     }
-    case CollectionMode::DropCounting:
+    case CollectionMode::kDropCounting:
       settings.collection_mode = static_cast<uint32_t>(StoredMode::kDropCounting);
       settings.delta_t = std::get<DropCountingParams>(mParams).delta;
       settings.mask = kQorUdmBrainMode | kQorUdmBrainDigital;
       return true;
-    case CollectionMode::PhotogateTiming:
+    case CollectionMode::kPhotogateTiming:
       Describe(std::get<PhotogateTimingParams>(mParams), settings);
       return true;
-    case CollectionMode::FullSpectrum:
+    case CollectionMode::kFullSpectrum:
       settings.collection_mode = static_cast<uint32_t>(StoredMode::kFullSpectrum);
       settings.mask = kQorUdmBrainMode;
       return true;
@@ -154,7 +154,7 @@ bool DataCollection::SaveSettings(bool forDocument) const {
 
 bool DataCollection::LoadSettings() {
   if (mExperiment.GetUdm().GetSessionType() == kQorUdmSessionManualEntry) {
-    mMode = CollectionMode::Manual;
+    mMode = CollectionMode::kManual;
     return true;
   }
   Settings settings;
@@ -170,8 +170,8 @@ bool DataCollection::LoadSettings() {
       [[fallthrough]];
     case StoredMode::kEventsWithEntry:
     case StoredMode::kSelectedEvents: {
-      mMode = mode == StoredMode::kSelectedEvents ? CollectionMode::SelectedEvents
-                                                  : CollectionMode::EventsWithEntry;
+      mMode = mode == StoredMode::kSelectedEvents ? CollectionMode::kSelectedEvents
+                                                  : CollectionMode::kEventsWithEntry;
       EventsModeParams params;
       params.delta = settings->delta_t;
       params.average = settings->average_data;
@@ -182,10 +182,10 @@ bool DataCollection::LoadSettings() {
       TakePhotogateSettings(*settings);
       break;
     case StoredMode::kFullSpectrum:
-      mMode = CollectionMode::FullSpectrum;
+      mMode = CollectionMode::kFullSpectrum;
       break;
     case StoredMode::kDropCounting: {
-      mMode = CollectionMode::DropCounting;
+      mMode = CollectionMode::kDropCounting;
       DropCountingParams params;
       params.delta = settings->delta_t;
       SetModeParams(params, false);
@@ -199,7 +199,7 @@ bool DataCollection::LoadSettings() {
 }
 
 void DataCollection::TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings) {
-  mMode = CollectionMode::TimeBased;
+  mMode = CollectionMode::kTimeBased;
   TimeGraphParams params;
   params.delta = settings.delta_t;
   params.continuous = settings.repeat;
@@ -214,7 +214,7 @@ void DataCollection::TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings) 
 }
 
 void DataCollection::TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings) {
-  mMode = CollectionMode::PhotogateTiming;
+  mMode = CollectionMode::kPhotogateTiming;
   PhotogateTimingParams params;
   params.delta = settings.delta_t;
   params.barWidth = settings.bar_width;
@@ -223,13 +223,13 @@ void DataCollection::TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings) 
   params.numEvents = static_cast<int32_t>(settings.digital_event_count);
   params.barWidthUnits = MotionUnitFromStored(settings.motion_unit);
   switch (settings.collect_sub_mode) {
-    case SubMode::Motion:
+    case SubMode::kMotion:
       params.objectId = static_cast<QorUdmMotionDevice>(settings.digital_device_type);
       params.endAfterTrial = settings.end_digital_after_number;
       [[fallthrough]];
-    case SubMode::None:
-    case SubMode::Gate:
-    case SubMode::Pulse:
+    case SubMode::kNone:
+    case SubMode::kGate:
+    case SubMode::kPulse:
       params.subMode = static_cast<int32_t>(settings.collect_sub_mode);
       break;
     default:

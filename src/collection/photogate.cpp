@@ -111,18 +111,18 @@ bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
                        std::vector<Info>& infos) {
   if (photogateCount < 1) return false;
   switch (params.subMode) {
-    case PhotogateTimingParams::Motion:
+    case PhotogateTimingParams::kMotion:
       for (int gate = 0; gate < photogateCount; ++gate)
         AddMotion(gate, params.barWidthUnits.data(), infos);
       return true;
-    case PhotogateTimingParams::Gate:
+    case PhotogateTimingParams::kGate:
       for (int gate = 0; gate < photogateCount; ++gate) {
         const Info time = MakeColumn(kGateTime, gate);
         infos.push_back(time);
         if (params.flagWidth > 0) infos.push_back(MakeColumn(kVelocity, gate, time));
       }
       return true;
-    case PhotogateTimingParams::Pulse: {
+    case PhotogateTimingParams::kPulse: {
       const Info time = MakeColumn(kPulseTime, 0);
       infos.push_back(time);
       if (params.gateSeparation > 0) {
@@ -132,10 +132,10 @@ bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
       }
       return true;
     }
-    case PhotogateTimingParams::Pendulum:
+    case PhotogateTimingParams::kPendulum:
       infos.push_back(MakeColumn(kPeriod, 0));
       return true;
-    case PhotogateTimingParams::Projectile: {
+    case PhotogateTimingParams::kProjectile: {
       const Info time =
           MakeColumn(params.projectileUsesGateSeparation ? kLaunchPulseTime : kLaunchGateTime, 0);
       infos.push_back(time);

@@ -32,9 +32,9 @@ constexpr struct {
   const char* name;
   const char* group;  // in the ranges
 } kModes[] = {
-    {CVSMode::CyclicVoltammetry, "mode-cv", "cv"},
-    {CVSMode::BulkElectrolysis, "mode-be", "be"},
-    {CVSMode::OpenCircuit, "mode-ocp", "ocp"},
+    {CVSMode::kCyclicVoltammetry, "mode-cv", "cv"},
+    {CVSMode::kBulkElectrolysis, "mode-be", "be"},
+    {CVSMode::kOpenCircuit, "mode-ocp", "ocp"},
 };
 
 // In the order in which they are read; without a value it is the number of segments.
@@ -44,24 +44,25 @@ constexpr struct {
   double CVSProfile::*value;
   Range CVSProfileRanges::*range;
 } kSettings[] = {
-    {CVSMode::CyclicVoltammetry, "numSegments", nullptr, &CVSProfileRanges::cvNumSegments},
-    {CVSMode::CyclicVoltammetry, "initialPotential", &CVSProfile::initialPotential,
+    {CVSMode::kCyclicVoltammetry, "numSegments", nullptr, &CVSProfileRanges::cvNumSegments},
+    {CVSMode::kCyclicVoltammetry, "initialPotential", &CVSProfile::initialPotential,
      &CVSProfileRanges::cvInitialPotential},
-    {CVSMode::CyclicVoltammetry, "switchingPotential1", &CVSProfile::switchingPotential1,
+    {CVSMode::kCyclicVoltammetry, "switchingPotential1", &CVSProfile::switchingPotential1,
      &CVSProfileRanges::cvSwitchingPotential1},
-    {CVSMode::CyclicVoltammetry, "switchingPotential2", &CVSProfile::switchingPotential2,
+    {CVSMode::kCyclicVoltammetry, "switchingPotential2", &CVSProfile::switchingPotential2,
      &CVSProfileRanges::cvSwitchingPotential2},
-    {CVSMode::CyclicVoltammetry, "finalPotential", &CVSProfile::finalPotential,
+    {CVSMode::kCyclicVoltammetry, "finalPotential", &CVSProfile::finalPotential,
      &CVSProfileRanges::cvFinalPotential},
-    {CVSMode::CyclicVoltammetry, "sweepRate", &CVSProfile::sweepRate,
+    {CVSMode::kCyclicVoltammetry, "sweepRate", &CVSProfile::sweepRate,
      &CVSProfileRanges::cvSweepRate},
-    {CVSMode::BulkElectrolysis, "sampleRate", &CVSProfile::sampleRate,
+    {CVSMode::kBulkElectrolysis, "sampleRate", &CVSProfile::sampleRate,
      &CVSProfileRanges::beSampleRate},
-    {CVSMode::BulkElectrolysis, "potential", &CVSProfile::potential,
+    {CVSMode::kBulkElectrolysis, "potential", &CVSProfile::potential,
      &CVSProfileRanges::bePotential},
-    {CVSMode::BulkElectrolysis, "duration", &CVSProfile::duration, &CVSProfileRanges::beDuration},
-    {CVSMode::OpenCircuit, "sampleRate", &CVSProfile::sampleRate, &CVSProfileRanges::ocpSampleRate},
-    {CVSMode::OpenCircuit, "duration", &CVSProfile::duration, &CVSProfileRanges::ocpDuration},
+    {CVSMode::kBulkElectrolysis, "duration", &CVSProfile::duration, &CVSProfileRanges::beDuration},
+    {CVSMode::kOpenCircuit, "sampleRate", &CVSProfile::sampleRate,
+     &CVSProfileRanges::ocpSampleRate},
+    {CVSMode::kOpenCircuit, "duration", &CVSProfile::duration, &CVSProfileRanges::ocpDuration},
 };
 
 constexpr const char* kCurrentRanges[] = {"high", "medium", "low", "lowest"};
@@ -72,7 +73,7 @@ CVSCurrentRange ReadCurrentRange(const pp::Var& value) {
       if (value.AsStringView() == kCurrentRanges[i]) return static_cast<CVSCurrentRange>(i);
     Log("*** Current range specifier unknown: %s", value.AsString().c_str());
   }
-  throw CVSError::BadCurrentRange;
+  throw CVSError::kBadCurrentRange;
 }
 
 const char* ToString(CVSCurrentRange range) {
@@ -122,13 +123,14 @@ pp::VarDictionary GCDeviceInfo::GetDictionary() const {
 
 constinit const CVSProfile CVSProfile::defaultCVProfile;
 constinit const CVSProfile CVSProfile::defaultBEProfile =
-    MakeProfile(CVSMode::BulkElectrolysis, 2400.0);
-constinit const CVSProfile CVSProfile::defaultOCPProfile = MakeProfile(CVSMode::OpenCircuit, 180.0);
+    MakeProfile(CVSMode::kBulkElectrolysis, 2400.0);
+constinit const CVSProfile CVSProfile::defaultOCPProfile =
+    MakeProfile(CVSMode::kOpenCircuit, 180.0);
 
 CVSProfile::CVSProfile(const pp::Var& value) {
   if (!value.is_dictionary()) {
     Log("*** Attempting to construct CVSProfile from non-dictionary pp::Var");
-    throw CVSError::NotADictionary;
+    throw CVSError::kNotADictionary;
   }
   const pp::VarDictionary dictionary(value);
   const std::string name = dictionary.Get("mode").AsString();
@@ -136,7 +138,7 @@ CVSProfile::CVSProfile(const pp::Var& value) {
   while (found != std::end(kModes) && name != found->name) ++found;
   if (found == std::end(kModes)) {
     Log("*** Could not decipher `mode` attribute from dictionary.");
-    throw CVSError::BadSetting;
+    throw CVSError::kBadSetting;
   }
   mode = found->mode;
   for (const auto& setting : kSettings) {
@@ -147,10 +149,11 @@ CVSProfile::CVSProfile(const pp::Var& value) {
     } else if (number.is_number()) {
       this->*setting.value = number.AsDouble();
     } else {
-      throw CVSError::BadSetting;
+      throw CVSError::kBadSetting;
     }
   }
-  if (mode != CVSMode::OpenCircuit) currentRange = ReadCurrentRange(dictionary.Get("currentRange"));
+  if (mode != CVSMode::kOpenCircuit)
+    currentRange = ReadCurrentRange(dictionary.Get("currentRange"));
 }
 
 pp::VarDictionary CVSProfile::GetDictionary() const {
@@ -163,16 +166,16 @@ pp::VarDictionary CVSProfile::GetDictionary() const {
     dictionary.Set(setting.key,
                    setting.value ? pp::Var(this->*setting.value) : pp::Var(numSegments));
   }
-  if (mode != CVSMode::OpenCircuit) dictionary.Set("currentRange", ToString(currentRange));
+  if (mode != CVSMode::kOpenCircuit) dictionary.Set("currentRange", ToString(currentRange));
   return dictionary;
 }
 
 double CVSProfile::GetTotalTime() const {
   switch (mode) {
-    case CVSMode::OpenCircuit:
-    case CVSMode::BulkElectrolysis:
+    case CVSMode::kOpenCircuit:
+    case CVSMode::kBulkElectrolysis:
       return duration;
-    case CVSMode::CyclicVoltammetry:
+    case CVSMode::kCyclicVoltammetry:
       break;
     default:
       Log("invalid CVS Mode: %d\n", static_cast<int>(mode));

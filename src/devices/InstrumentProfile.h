@@ -56,15 +56,15 @@ struct GCDeviceInfo {
   Range pressure = {1.0, 21.0};
 };
 
-enum class CVSMode : uint32_t { OpenCircuit = 0, BulkElectrolysis = 1, CyclicVoltammetry = 2 };
+enum class CVSMode : uint32_t { kOpenCircuit = 0, kBulkElectrolysis = 1, kCyclicVoltammetry = 2 };
 
-enum class CVSCurrentRange : uint32_t { High = 0, Medium = 1, Low = 2, Lowest = 3 };
+enum class CVSCurrentRange : uint32_t { kHigh = 0, kMedium = 1, kLow = 2, kLowest = 3 };
 
 // Thrown by CVSProfile's constructor.
 enum class CVSError : uint32_t {
-  NotADictionary = 0,
-  BadSetting = 1,
-  BadCurrentRange = 3,
+  kNotADictionary = 0,
+  kBadSetting = 1,
+  kBadCurrentRange = 3,
 };
 
 // The programme of a voltammetry instrument. Its mode says which of the settings count.
@@ -86,8 +86,8 @@ class CVSProfile {
   static const CVSProfile defaultBEProfile;
   static const CVSProfile defaultOCPProfile;
 
-  CVSMode mode = CVSMode::CyclicVoltammetry;
-  CVSCurrentRange currentRange = CVSCurrentRange::High;  // not with an open circuit
+  CVSMode mode = CVSMode::kCyclicVoltammetry;
+  CVSCurrentRange currentRange = CVSCurrentRange::kHigh;  // not with an open circuit
 
   // Cyclic voltammetry
   int32_t numSegments = 3;

@@ -312,9 +312,9 @@ bool Udm::SetInstrumentProfile(const CVSProfile& cv, const CVSProfile& be, const
 }
 
 bool Udm::GetInstrumentProfile(CVSProfile& cv, CVSProfile& be, CVSProfile& ocp) const {
-  cv.mode = CVSMode::CyclicVoltammetry;
-  be.mode = CVSMode::BulkElectrolysis;
-  ocp.mode = CVSMode::OpenCircuit;
+  cv.mode = CVSMode::kCyclicVoltammetry;
+  be.mode = CVSMode::kBulkElectrolysis;
+  ocp.mode = CVSMode::kOpenCircuit;
   _QorUdmMBLBrainInfo brain;
   if (!GetBrain(mDocumentId, brain)) return false;
   ForEachCVSSetting(brain, cv, be, ocp, Load());

@@ -33,9 +33,9 @@ struct Kind {
   Wrappers (*list)(unsigned docId);
 };
 constexpr Kind kKinds[] = {
-    {"manual-fit", UdmObjectType::ManualFit, Make<UdmManualFitInfo>,
+    {"manual-fit", UdmObjectType::kManualFit, Make<UdmManualFitInfo>,
      List<UdmManualFitInfo, udm::AllManualFits>},
-    {"measurement-tool", UdmObjectType::MeasurementTool, Make<UdmMeasurementTool>,
+    {"measurement-tool", UdmObjectType::kMeasurementTool, Make<UdmMeasurementTool>,
      List<UdmMeasurementTool, udm::AllMeasurementTools>},
 };
 
@@ -51,7 +51,7 @@ const Kind* FindKind(UdmObjectType type, const char* caller) {
 
 UdmObjectType UdmWrapper::StringToType(const std::string& name) {
   const auto found = std::ranges::find(kKinds, name, &Kind::name);
-  return found != std::end(kKinds) ? found->type : UdmObjectType::None;
+  return found != std::end(kKinds) ? found->type : UdmObjectType::kNone;
 }
 
 std::string UdmWrapper::TypeToString(UdmObjectType type) {

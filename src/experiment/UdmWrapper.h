@@ -9,7 +9,7 @@
 namespace qor {
 
 // The kinds of document objects that the client handles without a method of their own.
-enum class UdmObjectType { None = 0, ManualFit = 1, MeasurementTool = 2 };
+enum class UdmObjectType { kNone = 0, kManualFit = 1, kMeasurementTool = 2 };
 
 // One document object of such a kind: its record, and the record's dictionary for the client.
 // Every operation names the document; the wrapper lives for one request.

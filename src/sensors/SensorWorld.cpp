@@ -15,7 +15,7 @@ bool SensorWorld::Init(const pp::VarDictionary&) {
 
 void SensorWorld::Uninit() {
   mSensorAutoConnectDisabled = true;
-  mSpectrumDataMode = SpectrumDataMode::Absorbance;
+  mSpectrumDataMode = SpectrumDataMode::kAbsorbance;
 }
 
 SensorWorld::AttachmentLock SensorWorld::LockAttachment() {

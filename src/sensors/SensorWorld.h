@@ -87,7 +87,7 @@ class SensorWorld {
   std::map<uint32_t, std::weak_ptr<SensorWorldDelegate>> mDelegates GUARDED_BY(mDelegatesMutex);
 
   std::atomic<bool> mSensorAutoConnectDisabled{true};
-  std::atomic<SpectrumDataMode> mSpectrumDataMode{SpectrumDataMode::Absorbance};
+  std::atomic<SpectrumDataMode> mSpectrumDataMode{SpectrumDataMode::kAbsorbance};
 };
 
 }  // namespace qor

@@ -30,21 +30,21 @@ std::string Columns(int gates, const PhotogateTimingParams& params) {
 
 TEST(Photogate, BringsColumnsForEachWayToUseIt) {
   using Mode = PhotogateTimingParams;
-  EXPECT_EQ(Columns(2, Params(Mode::Motion)),
+  EXPECT_EQ(Columns(2, Params(Mode::kMotion)),
             "CC_QPG_DIST_0(QPG,TIME)CC_QPG_VEL_0(CC_QPG_DIST_0,TIME)"
             "CC_QPG_ACC_0(CC_QPG_DIST_0,TIME)"
             "CC_QPG_DIST_1(QPG,TIME)CC_QPG_VEL_1(CC_QPG_DIST_1,TIME)"
             "CC_QPG_ACC_1(CC_QPG_DIST_1,TIME)");
-  EXPECT_EQ(Columns(2, Params(Mode::Gate)),
+  EXPECT_EQ(Columns(2, Params(Mode::kGate)),
             "CC_QPG_GATE_0(TIME,QPG,QPG)CC_QPG_VELOCITY_0(CC_QPG_GATE_0)"
             "CC_QPG_GATE_1(TIME,QPG,QPG)CC_QPG_VELOCITY_1(CC_QPG_GATE_1)");
-  EXPECT_EQ(Columns(3, Params(Mode::Pulse)),
+  EXPECT_EQ(Columns(3, Params(Mode::kPulse)),
             "CC_QPG_PULSE_0(TIME,QPG_A,QPG_B)CC_QPG_VELOCITY_0(CC_QPG_PULSE_0)");
-  EXPECT_EQ(Columns(3, Params(Mode::Pendulum)), "CC_QPG_PERIOD_0(TIME,QPG,QPG)");
-  EXPECT_EQ(Columns(1, Params(Mode::None)), "");
-  EXPECT_EQ(Columns(0, Params(Mode::Motion)), "");
+  EXPECT_EQ(Columns(3, Params(Mode::kPendulum)), "CC_QPG_PERIOD_0(TIME,QPG,QPG)");
+  EXPECT_EQ(Columns(1, Params(Mode::kNone)), "");
+  EXPECT_EQ(Columns(0, Params(Mode::kMotion)), "");
 
-  PhotogateTimingParams params = Params(Mode::Projectile);
+  PhotogateTimingParams params = Params(Mode::kProjectile);
   params.numEvents = 5;
   EXPECT_EQ(Columns(1, params),
             "CC_QPL_PULSE_0(TIME,QPG,QPG)CC_QPL_VELOCITY_0(CC_QPL_PULSE_0)"
@@ -54,10 +54,10 @@ TEST(Photogate, BringsColumnsForEachWayToUseIt) {
   EXPECT_EQ(Columns(1, params), "CC_QPL_GATE_0(TIME,QPG,QPG)CC_QPL_VELOCITY_0(CC_QPL_GATE_0)");
 
   // Without a size there is no velocity.
-  params = Params(Mode::Gate);
+  params = Params(Mode::kGate);
   params.flagWidth = 0;
   EXPECT_EQ(Columns(1, params), "CC_QPG_GATE_0(TIME,QPG,QPG)");
-  params = Params(Mode::Pulse);
+  params = Params(Mode::kPulse);
   params.gateSeparation = 0;
   EXPECT_EQ(Columns(1, params), "CC_QPG_PULSE_0(TIME,QPG_A,QPG_B)");
 }
@@ -68,7 +68,7 @@ TEST(Photogate, MeasuresMotionInItsUnit) {
     double max;
   } cases[] = {{{"m"}, 0.5}, {{"rad"}, 15}, {{"rev"}, 2.5}, {{"°"}, 860}};
   for (const auto& each : cases) {
-    PhotogateTimingParams params = Params(PhotogateTimingParams::Motion);
+    PhotogateTimingParams params = Params(PhotogateTimingParams::kMotion);
     params.barWidthUnits = each.unit;
     std::vector<std::shared_ptr<CalcColumnInfo>> infos;
     photogate::GetCalcColumnInfo(1, params, infos);

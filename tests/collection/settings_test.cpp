@@ -44,17 +44,17 @@ TEST(CollectionSettings, SurviveInTheDocument) {
   time.triggering.threshold = 1.5;
   std::string expected = Text(time.GetDictionary());
   expected.replace(expected.find("\"slope\":-2"), 10, "\"slope\":-1");
-  EXPECT_EQ(Reload(*experiment, CollectionMode::TimeBased, time), expected);
+  EXPECT_EQ(Reload(*experiment, CollectionMode::kTimeBased, time), expected);
   EXPECT_EQ(Constant(*experiment, "$__dcDelta"), 0.25);
 
   EventsModeParams events;
   events.average = true;
-  for (const auto mode : {CollectionMode::EventsWithEntry, CollectionMode::SelectedEvents})
+  for (const auto mode : {CollectionMode::kEventsWithEntry, CollectionMode::kSelectedEvents})
     EXPECT_EQ(Reload(*experiment, mode, events), Text(events.GetDictionary()));
 
   DropCountingParams drops;
   drops.delta = 0.3;
-  EXPECT_EQ(Reload(*experiment, CollectionMode::DropCounting, drops), Text(drops.GetDictionary()));
+  EXPECT_EQ(Reload(*experiment, CollectionMode::kDropCounting, drops), Text(drops.GetDictionary()));
 }
 
 TEST(CollectionSettings, KeepWhatDocumentsKnowOfPhotogates) {
@@ -62,7 +62,7 @@ TEST(CollectionSettings, KeepWhatDocumentsKnowOfPhotogates) {
   const auto experiment = client.StartExperiment("{}");
   const auto reload = [&](const PhotogateTimingParams& params) {
     DataCollection saved(*experiment), loaded(*experiment);
-    saved.SetMode(CollectionMode::PhotogateTiming, false);
+    saved.SetMode(CollectionMode::kPhotogateTiming, false);
     saved.SetModeParams(params, true);
     loaded.LoadSettings();
     PhotogateTimingParams result;
@@ -70,25 +70,25 @@ TEST(CollectionSettings, KeepWhatDocumentsKnowOfPhotogates) {
     return result;
   };
   PhotogateTimingParams params;
-  params.subMode = PhotogateTimingParams::Motion;
-  params.objectId = QorUdmMotionDevice::UserDefined;
+  params.subMode = PhotogateTimingParams::kMotion;
+  params.objectId = QorUdmMotionDevice::kUserDefined;
   params.barWidth = 0.7;
   params.barWidthUnits = {"°"};
   params.endAfterTrial = false;
   params.projectileValue = 3;
   const PhotogateTimingParams motion = reload(params);
-  EXPECT_EQ(motion.subMode, PhotogateTimingParams::Motion);
-  EXPECT_EQ(motion.objectId, QorUdmMotionDevice::UserDefined);
+  EXPECT_EQ(motion.subMode, PhotogateTimingParams::kMotion);
+  EXPECT_EQ(motion.objectId, QorUdmMotionDevice::kUserDefined);
   EXPECT_EQ(motion.numEvents, -1);
   EXPECT_STREQ(motion.barWidthUnits.data(), "°");
   EXPECT_FALSE(motion.endAfterTrial);
   EXPECT_EQ(Constant(*experiment, "$__gateMotionBarWidth"), 0.7);
   EXPECT_EQ(Constant(*experiment, "$__projectileValue"), 0.05);
 
-  params.subMode = PhotogateTimingParams::Projectile;
+  params.subMode = PhotogateTimingParams::kProjectile;
   params.barWidthUnits = {"cm"};
   const PhotogateTimingParams projectile = reload(params);
-  EXPECT_EQ(projectile.subMode, PhotogateTimingParams::None);
+  EXPECT_EQ(projectile.subMode, PhotogateTimingParams::kNone);
   EXPECT_STREQ(projectile.barWidthUnits.data(), "m");
 }
 
@@ -99,11 +99,11 @@ TEST(CollectionSettings, BelongToTheirMode) {
   TimeGraphParams time;
   time.delta = 7;
   EXPECT_TRUE(collection.SetModeParams(time, false));
-  collection.SetMode(CollectionMode::DropCounting, false);
+  collection.SetMode(CollectionMode::kDropCounting, false);
   time.delta = 8;
   EXPECT_FALSE(collection.SetModeParams(time, false));
   EXPECT_FALSE(collection.GetModeParams(time));
-  collection.SetMode(CollectionMode::TimeBased, false);
+  collection.SetMode(CollectionMode::kTimeBased, false);
   EXPECT_TRUE(collection.GetModeParams(time));
   EXPECT_EQ(time.delta, 7);
   collection.Reset();
@@ -159,16 +159,16 @@ TEST(SettingsChanged, TellsModeAndParameters) {
     const auto changes = client.Take("settings-changed");
     return changes.size() == 1 ? Text(changes[0]) : std::to_string(changes.size()) + " changes";
   };
-  EXPECT_THAT(change(CollectionMode::TimeBased, TimeGraphParams()),
+  EXPECT_THAT(change(CollectionMode::kTimeBased, TimeGraphParams()),
               HasSubstr(R"("mode":"time-based","params":{"continuous":false,"dataMarksEnabled":)"));
-  EXPECT_THAT(change(CollectionMode::SelectedEvents, EventsModeParams()),
+  EXPECT_THAT(change(CollectionMode::kSelectedEvents, EventsModeParams()),
               HasSubstr(R"("mode":"selected-events","params":{"average":false,"delta":0.25})"));
-  EXPECT_THAT(change(CollectionMode::DropCounting, DropCountingParams()),
+  EXPECT_THAT(change(CollectionMode::kDropCounting, DropCountingParams()),
               HasSubstr(R"("mode":"drop-counting","params":{"delta":0.1})"));
-  EXPECT_THAT(change(CollectionMode::PhotogateTiming, PhotogateTimingParams()),
+  EXPECT_THAT(change(CollectionMode::kPhotogateTiming, PhotogateTimingParams()),
               HasSubstr(R"("mode":"photogate-timing","params":{)"));
   EXPECT_FALSE(controller->SetParams(TimeGraphParams()));
-  controller->SetCollectionMode(CollectionMode::FullSpectrum);
+  controller->SetCollectionMode(CollectionMode::kFullSpectrum);
   EXPECT_EQ(Text(controller->GetDCParamsDict()), R"({"mode":"full-spectrum"})");
   EXPECT_THAT(client.Take("settings-changed"), SizeIs(0));
 

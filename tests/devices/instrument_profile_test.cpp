@@ -36,17 +36,17 @@ TEST(GCHeatProfile, NeedsItsSixNumbers) {
 }
 
 TEST(CVSProfile, RefusesWhatItCannotRead) {
-  EXPECT_EQ(Refusal("5"), CVSError::NotADictionary);
-  EXPECT_EQ(Refusal(R"({"mode": "cv"})"), CVSError::BadSetting);
-  EXPECT_EQ(Refusal(R"({"mode": "mode-cv"})"), CVSError::BadSetting);
+  EXPECT_EQ(Refusal("5"), CVSError::kNotADictionary);
+  EXPECT_EQ(Refusal(R"({"mode": "cv"})"), CVSError::kBadSetting);
+  EXPECT_EQ(Refusal(R"({"mode": "mode-cv"})"), CVSError::kBadSetting);
   EXPECT_EQ(Refusal(R"({"mode": "mode-ocp", "sampleRate": 10, "duration": 5})"), std::nullopt);
   const char* bulk[] = {R"({"mode":"mode-be","sampleRate":2,"potential":1,"duration":1)",
                         R"("currentRange":)"};
   for (const auto& [range, refusal] :
        std::initializer_list<std::pair<const char*, std::optional<CVSError>>>{
            {R"("low")", std::nullopt},
-           {R"("Low")", CVSError::BadCurrentRange},
-           {"2", CVSError::BadCurrentRange}}) {
+           {R"("Low")", CVSError::kBadCurrentRange},
+           {"2", CVSError::kBadCurrentRange}}) {
     EXPECT_EQ(Refusal((std::string(bulk[0]) + "," + bulk[1] + range + "}").c_str()), refusal)
         << range;
   }

@@ -48,16 +48,16 @@ class PageObjects : public testing::Test {
 };
 
 TEST_F(PageObjects, OfNamedKindsAreMadeByName) {
-  EXPECT_EQ(UdmWrapper::StringToType("Manual-fit"), UdmObjectType::None);
-  EXPECT_EQ(UdmWrapper::StringToType(""), UdmObjectType::None);
+  EXPECT_EQ(UdmWrapper::StringToType("Manual-fit"), UdmObjectType::kNone);
+  EXPECT_EQ(UdmWrapper::StringToType(""), UdmObjectType::kNone);
   EXPECT_EQ(UdmWrapper::TypeToString(UdmWrapper::StringToType("manual-fit")), "manual-fit");
-  EXPECT_EQ(UdmWrapper::TypeToString(UdmObjectType::None), "unknown");
-  EXPECT_EQ(UdmWrapper::MakeWrapperOfType(UdmObjectType::None, 5), nullptr);
-  EXPECT_TRUE(UdmWrapper::GetAllObjectsOfType(UdmObjectType::None, document).empty());
+  EXPECT_EQ(UdmWrapper::TypeToString(UdmObjectType::kNone), "unknown");
+  EXPECT_EQ(UdmWrapper::MakeWrapperOfType(UdmObjectType::kNone, 5), nullptr);
+  EXPECT_TRUE(UdmWrapper::GetAllObjectsOfType(UdmObjectType::kNone, document).empty());
 
   const unsigned fit = Add("manual-fit", "{}");
   const unsigned tool = Add("measurement-tool", "{}");
-  const auto tools = UdmWrapper::GetAllObjectsOfType(UdmObjectType::MeasurementTool, document);
+  const auto tools = UdmWrapper::GetAllObjectsOfType(UdmObjectType::kMeasurementTool, document);
   ASSERT_EQ(tools.size(), 1u);
   EXPECT_EQ(tools.front()->GetId(), tool);
   EXPECT_TRUE(tools.front()->Remove(document));
@@ -67,7 +67,7 @@ TEST_F(PageObjects, OfNamedKindsAreMadeByName) {
 
 TEST_F(PageObjects, ManualFitsHaveAnUncertaintyForEachCoefficient) {
   const auto pairs = [&](unsigned id) {
-    const auto fit = UdmWrapper::MakeWrapperOfType(UdmObjectType::ManualFit, id);
+    const auto fit = UdmWrapper::MakeWrapperOfType(UdmObjectType::kManualFit, id);
     EXPECT_TRUE(fit->Fetch(document));
     const pp::VarDictionary dictionary = fit->GetDictionary();
     return Text(dictionary.Get("coefficients")) + Text(dictionary.Get("uncertainties"));

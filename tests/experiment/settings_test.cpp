@@ -106,9 +106,9 @@ TEST(InstrumentProfiles, TravelWithTheDocument) {
   CVSProfile written[] = {CVSProfile::defaultCVProfile, CVSProfile::defaultBEProfile,
                           CVSProfile::defaultOCPProfile};
   written[0].currentRange = static_cast<CVSCurrentRange>(9);  // stored as the lowest
-  written[1].currentRange = CVSCurrentRange::Medium;
+  written[1].currentRange = CVSCurrentRange::kMedium;
   EXPECT_TRUE(udm.SetInstrumentProfile(written[0], written[1], written[2]));
-  written[0].currentRange = CVSCurrentRange::Lowest;
+  written[0].currentRange = CVSCurrentRange::kLowest;
   CVSProfile read[3];
   EXPECT_TRUE(udm.GetInstrumentProfile(read[0], read[1], read[2]));
   for (int i = 0; i < 3; ++i)
