@@ -276,7 +276,9 @@ void KillWhileSaving(bool archive, int rounds) {
   ASSERT_TRUE(save(0));
   const auto start = Clock::now();
   ASSERT_TRUE(save(0));
-  const auto one_save = std::chrono::duration_cast<std::chrono::microseconds>(Clock::now() - start);
+  // The longest that a child may live, in microseconds. It follows the moment at which the new file
+  // takes the old one's place, so that both sides of that moment are hit on any machine.
+  double longest = std::chrono::duration<double, std::micro>(Clock::now() - start).count();
 
   std::mt19937 random(7);
   int replaced = 0;
@@ -287,15 +289,15 @@ void KillWhileSaving(bool archive, int rounds) {
       save(round);
       _exit(0);
     }
-    usleep(static_cast<useconds_t>(random() % (one_save.count() * 3 / 2)));
+    usleep(static_cast<useconds_t>(random() % (static_cast<uint32_t>(longest) + 1)));
     kill(child, SIGKILL);
     waitpid(child, nullptr, 0);
     const double version = VersionIn(path, kRows, movie);
     ASSERT_TRUE(version == last || version == round) << "round " << round << ": " << version;
     replaced += version == round;
+    longest *= version == round ? 0.8 : 1.1;
     last = version;
   }
-  // Both sides of the moment were hit.
   EXPECT_GT(replaced, 0);
   EXPECT_LT(replaced, rounds);
 }
