@@ -11,8 +11,8 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Instance.h"
+#include "src/host/UdmRecord.h"
 
 namespace remote {
 

@@ -8,8 +8,8 @@
 #include "src/experiment/Experiment.h"
 #include "src/experiment/UdmAnnotation.h"
 #include "src/experiment/UdmDataMark.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 
 namespace remote {
 

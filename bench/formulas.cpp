@@ -53,7 +53,7 @@ double TimeOf(const std::function<void()>& work, int times = 3) {
 
 std::vector<double> Compute(const ExpressionPackage& package, size_t rows) {
   ExpressionHelpers::ClearFunctionCaches(0);
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(0, rows - 1);
   const auto values = package.Compute(changes, nullptr);
   const auto array = values->Array();

@@ -19,5 +19,10 @@ function(node_addon name source)
 endfunction()
 
 node_addon(qor_native Node/Module.cpp qor_module)
-# What bench/echo.js measures the module against.
-node_addon(bench_bare_echo bench/echo/bare.cpp PkgConfig::JSONCPP)
+# The module exports the libraries' flat functions, also those that it doesn't call itself.
+foreach(library qor_document qor_analysis qor_rq7io qor_fenio)
+  get_target_property(type ${library} TYPE)
+  if(type STREQUAL STATIC_LIBRARY)
+    target_sources(qor_native PRIVATE $<TARGET_OBJECTS:${library}>)
+  endif()
+endforeach()

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "src/dataworld/DataStore.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -25,10 +24,6 @@ CalcCellChanges::const_iterator CalcCellChanges::const_iterator::operator++(int)
   ++*this;
   return before;
 }
-
-CalcCellChanges::CalcCellChanges(std::shared_ptr<DataStore> store,
-                                 std::shared_ptr<StoreCollection> dataSet)
-    : mStore(std::move(store)), mDataSet(std::move(dataSet)) {}
 
 bool CalcCellChanges::Expand(Block& block, Row first, Row last) {
   if (block.first > last + 1 || block.second + 1 < first) return false;
@@ -117,24 +112,6 @@ bool CalcCellChanges::IsValidRow(Row row) const {
   const auto block =
       std::ranges::partition_point(mBlocks, [&](const Block& b) { return b.second < row; });
   return block != mBlocks.end() && block->first <= row;
-}
-
-void CalcCellChanges::AddTriggerStore(std::shared_ptr<DataStore> store) {
-  const uint32_t columnId = store->GetColumnId();
-  mTriggerStores[columnId] = std::move(store);
-}
-
-CalcCellChanges& CalcCellChanges::operator+=(const CalcCellChanges& other) {
-  if (mStore->GetDocumentId() != other.mStore->GetDocumentId() ||
-      mStore->GetColumnId() != other.mStore->GetColumnId()) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "Attempting to join cell chages for different columns (%u x %u)",
-                           mStore->GetColumnId(), other.mStore->GetColumnId());
-    return *this;
-  }
-  *this << other;
-  for (const auto& [id, store] : other.mTriggerStores) mTriggerStores[id] = store;
-  return *this;
 }
 
 CalcCellChanges& CalcCellChanges::operator<<(const CalcCellChanges& other) {

@@ -1,22 +1,17 @@
 #pragma once
 
 #include <cstdint>
-#include <map>
-#include <memory>
 #include <utility>
 #include <vector>
 
 namespace qor {
 
-class DataStore;
-class StoreCollection;
-
-// The rows of one column that changed, as inclusive blocks [first, last], and the columns whose
-// changes caused them. This is the unit in which recalculation is described: a calculated column
-// is computed over exactly the rows of one of these.
+// The rows of one column that changed, as inclusive blocks [first, last]. This is the unit in which
+// recalculation is described: a calculated column is computed over exactly the rows of one of
+// these.
 //
 // Blocks are sorted, disjoint and never touch. A value type without a lock: whoever owns one
-// uses it on one thread at a time. Copies share the stores.
+// uses it on one thread at a time.
 class CalcCellChanges {
  public:
   using Row = unsigned long;
@@ -43,14 +38,7 @@ class CalcCellChanges {
     Row mRow;
   };
 
-  CalcCellChanges(std::shared_ptr<DataStore> store, std::shared_ptr<StoreCollection> dataSet);
-
-  const std::shared_ptr<DataStore>& GetStore() const { return mStore; }
-  const std::shared_ptr<StoreCollection>& GetDataSet() const { return mDataSet; }
   const std::vector<Block>& GetBlocks() const { return mBlocks; }
-  const std::map<uint32_t, std::shared_ptr<DataStore>>& GetTriggerStores() const {
-    return mTriggerStores;
-  }
 
   // The number of rows that the blocks cover.
   uint64_t GetRowCount() const { return mRowCount; }
@@ -79,7 +67,7 @@ class CalcCellChanges {
   // Moves every block by n rows; no bound becomes negative. Neither merges nor counts again.
   void Shift(int n);
 
-  // Removes all blocks; the stores stay.
+  // Removes all blocks; the trigger stays.
   void Clear();
 
   // -1 without blocks.
@@ -88,25 +76,18 @@ class CalcCellChanges {
 
   bool IsValidRow(Row row) const;
 
-  void AddTriggerStore(std::shared_ptr<DataStore> store);
-
-  // Joins the blocks and trigger stores of changes to the same column; changes of another column
-  // are refused with a warning.
-  CalcCellChanges& operator+=(const CalcCellChanges& other);
+  // The id of the column whose change caused these; 0 when there is none, or more than one.
+  uint32_t GetOnlyTrigger() const { return mOnlyTrigger; }
+  void SetOnlyTrigger(uint32_t columnId) { mOnlyTrigger = columnId; }
 
   // Adds the blocks of any column's changes, and nothing else.
   CalcCellChanges& operator<<(const CalcCellChanges& other);
 
-  // Writes the rows and trigger columns to the log, at debug level.
-  void Log() const;
-
  private:
   void CountRows();
 
-  std::shared_ptr<DataStore> mStore;
-  std::shared_ptr<StoreCollection> mDataSet;
   std::vector<Block> mBlocks;
-  std::map<uint32_t, std::shared_ptr<DataStore>> mTriggerStores;
+  uint32_t mOnlyTrigger = 0;
   uint64_t mRowCount = 0;
   bool mShifted = false;  // blocks may overlap, and their rows are not counted
 };

@@ -156,7 +156,7 @@ std::shared_ptr<ColumnValues> _Solution::ComputeInRuns(CalcCellChanges& changes,
                                                        Context& context) const {
   std::vector<double> result;
   result.reserve(changes.GetRowCount());
-  CalcCellChanges run(changes.GetStore(), changes.GetDataSet());
+  CalcCellChanges run;
   const auto computeRun = [&] {
     const std::vector<double> values = TakeValues(mCompute(run, context), run.GetRowCount());
     result.insert(result.end(), values.begin(), values.end());
@@ -176,7 +176,7 @@ std::shared_ptr<ColumnValues> _Solution::ComputeInRuns(CalcCellChanges& changes,
 
 double _Solution::ComputeOneValue(size_t row, Context& context) const {
   if (mKind != Kind::kComputed) return mValue;
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(row, row);
   return (*mCompute(changes, context))[0];
 }
@@ -285,7 +285,7 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
   if (!cache || cache->GetSize() < mRowCount) {
     cache = std::make_unique<RowCache>(mRowCount, solution->GetExtent() == Extent::kColumn,
                                        [this, solution](size_t first, std::span<double> out) {
-                                         CalcCellChanges rows(nullptr, nullptr);
+                                         CalcCellChanges rows;
                                          rows.AddBlock(first, first + out.size() - 1);
                                          solution->Compute(rows, *this)->Read(0, out);
                                        });
@@ -386,7 +386,7 @@ class FunctionCaller {
       return Values(mFunction.Compute(changes, mArguments, context));
 
     const std::shared_ptr<ColumnValues> all = Keep(context, [&] {
-      CalcCellChanges rows(changes.GetStore(), changes.GetDataSet());
+      CalcCellChanges rows;
       if (context.mRowCount > 0) rows.AddBlock(0, context.mRowCount - 1);
       return Values(mFunction.Compute(rows, mArguments, context));
     });

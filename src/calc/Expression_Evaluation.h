@@ -19,9 +19,7 @@
 #include "src/calc/Expression.h"
 #include "src/platform/Mutex.h"
 
-namespace qor {
-class DataStore;
-}
+namespace qor {}
 
 // How a formula becomes numbers. Evaluate() reads an expression once and makes a solution, which
 // can be computed any number of times, for any set of changed rows, in a context that binds its
@@ -71,23 +69,6 @@ class ColumnValuesVector final : public ColumnValues {
 
  private:
   std::vector<double> mValues;
-};
-
-// The cells of a document's column; struck ones read as empty.
-class DataStoreValues final : public ColumnValues {
- public:
-  explicit DataStoreValues(std::shared_ptr<DataStore> store);
-
-  const std::shared_ptr<DataStore>& GetStore() const { return mStore; }
-
-  size_t size() const override;
-  void push(double value) override;
-  double operator[](size_t index) const override;
-  void clear() override;
-  void Read(size_t first, std::span<double> out) const override;
-
- private:
-  std::shared_ptr<DataStore> mStore;
 };
 
 class ShallowValue final : public ColumnValues {

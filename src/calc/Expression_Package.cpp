@@ -204,7 +204,7 @@ std::shared_ptr<ColumnValues> ExpressionPackage::Compute(
   if (mNeighbours && !mZeroCellOnly) context.AdjustChangesForNans(changes, mNeighbourArguments);
   if (mOwnRowsInside) {
     // How many rows there are is known once the function inside has been computed.
-    qor::CalcCellChanges firstRow(changes.GetStore(), changes.GetDataSet());
+    qor::CalcCellChanges firstRow;
     firstRow.AddBlock(0, 0);
     mSolution->Compute(firstRow, context);
     const long last =

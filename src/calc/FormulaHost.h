@@ -8,8 +8,8 @@
 
 namespace qor {
 
-// What formulas ask of the experiment that they belong to, beyond their own columns. The data
-// model implements it; formulas over plain arrays need none.
+// What formulas ask of the experiment that they belong to, beyond their own columns. The
+// experiment implements it; formulas over plain arrays need none.
 class FormulaHost {
  public:
   // A column of one data set.

@@ -14,9 +14,9 @@
 #include "src/dataworld/WavelengthStore.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 

@@ -12,9 +12,9 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
+#include "src/host/UdmRecord.h"
 #include "src/sensors/CalcColumnInfo.h"
 #include "src/sensors/Sensor.h"
 

@@ -8,9 +8,9 @@
 #include "src/experiment/Experiment.h"
 #include "src/experiment/UdmGraphInfo.h"
 #include "src/experiment/UdmLayoutFlags.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 namespace {

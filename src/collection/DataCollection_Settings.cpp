@@ -9,8 +9,8 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {

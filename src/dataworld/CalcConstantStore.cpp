@@ -7,8 +7,6 @@
 
 #include "document/qor_udm_page.h"
 #include "src/dataworld/DataWorld.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
@@ -80,7 +78,7 @@ class ConstantRecord {
 
 pp::Var CalcConstantStore::GetUserConstants() const {
   pp::VarArray constants;
-  VisitConstants(mExperiment.GetId(), [&](uint32_t id, const _QorUdmMathConstant& constant) {
+  VisitConstants(mWorld.GetExperimentId(), [&](uint32_t id, const _QorUdmMathConstant& constant) {
     const std::string name = NameOf(constant);
     if (name.empty() || IsInternal(name)) return false;
     pp::VarDictionary entry;
@@ -110,7 +108,7 @@ uint32_t CalcConstantStore::AddUserConstant(const pp::VarDictionary& dictionary)
     return 0;
   }
 
-  const uint32_t documentId = mExperiment.GetId();
+  const uint32_t documentId = mWorld.GetExperimentId();
   bool taken = false;
   VisitConstants(documentId, [&](uint32_t, const _QorUdmMathConstant& other) {
     return taken = NameOf(other) == name;
@@ -139,7 +137,7 @@ bool CalcConstantStore::ChangeUserConstant(const pp::VarDictionary& dictionary) 
   const auto id = static_cast<uint32_t>(dictionary.Get("constantId").AsInt());
   const ConstantRecord constant(dictionary);
   const std::string oldName = GetUserConstantName(id);
-  if (!qor_udm_math_constant_set_info(mExperiment.GetId(), id, &constant.record)) return false;
+  if (!qor_udm_math_constant_set_info(mWorld.GetExperimentId(), id, &constant.record)) return false;
   {
     MutexLock lock(mMutex);
     mUserConstants.erase(oldName);
@@ -147,14 +145,13 @@ bool CalcConstantStore::ChangeUserConstant(const pp::VarDictionary& dictionary) 
   }
   // Formulas that still use the old name have lost their value; who asked for the change sees to
   // the new one.
-  if (oldName != constant.record.name)
-    mExperiment.GetDataWorld().CheckCalcColumnsForConstant(oldName);
+  if (oldName != constant.record.name) mWorld.CheckCalcColumnsForConstant(oldName);
   return true;
 }
 
 bool CalcConstantStore::DeleteUserConstant(uint32_t constantId) {
   const std::string name = GetUserConstantName(constantId);
-  if (!qor_udm_math_constant_remove(mExperiment.GetId(), constantId)) return false;
+  if (!qor_udm_math_constant_remove(mWorld.GetExperimentId(), constantId)) return false;
   MutexLock lock(mMutex);
   mUserConstants.erase(name);
   return true;
@@ -168,7 +165,7 @@ double CalcConstantStore::GetUserConstant(const std::string& name) const {
   }
   double value = kNaN;
   bool found = false;
-  VisitConstants(mExperiment.GetId(), [&](uint32_t, const _QorUdmMathConstant& constant) {
+  VisitConstants(mWorld.GetExperimentId(), [&](uint32_t, const _QorUdmMathConstant& constant) {
     found = NameOf(constant) == name;
     if (found) value = constant.value;
     return found;
@@ -181,7 +178,7 @@ double CalcConstantStore::GetUserConstant(const std::string& name) const {
 
 std::string CalcConstantStore::GetUserConstantName(uint32_t constantId) const {
   _QorUdmMathConstant constant;
-  if (!qor_udm_math_constant_get_info(mExperiment.GetId(), constantId, &constant)) return "";
+  if (!qor_udm_math_constant_get_info(mWorld.GetExperimentId(), constantId, &constant)) return "";
   const std::string name = NameOf(constant);
   qor_udm_math_constant_destroy(&constant);
   return name;
@@ -270,7 +267,7 @@ void CalcConstantStore::AdjustRateBasedDerivativePoints(uint32_t dataSetId, doub
     return;
   }
   // The document's number is meant for 25 samples a second. The window needs an odd number.
-  const double points = mExperiment.GetUdm().GetDerivativePoints() / (25.0 * interval);
+  const double points = mWorld.GetHost().GetDerivativePoints() / (25.0 * interval);
   const int32_t odd = SaturateCast<int32_t>(std::round(points)) | 1;
   Log("setting $__rateBasedDerivativePts to %d for dataset %u; delta %f", odd, dataSetId, interval);
   SetInternalConstant(kRateBasedPoints, dataSetId, 0, odd);

@@ -10,14 +10,14 @@
 
 namespace qor {
 
-class Experiment;
+class DataWorld;
 
 // The values behind the names in formulas. User constants belong to the document; internal ones,
 // whose names begin with "$__", are kept here for a data set and column, or for all (id 0).
 // Any thread.
 class CalcConstantStore {
  public:
-  explicit CalcConstantStore(Experiment& experiment) : mExperiment(experiment) {}
+  explicit CalcConstantStore(DataWorld& world) : mWorld(world) {}
 
   // ---- user constants, as dictionaries with "constantId", "name", "value", "increment", "digits",
   // "editable" and "units"
@@ -56,7 +56,7 @@ class CalcConstantStore {
  private:
   using Key = std::tuple<std::string, uint32_t, uint32_t>;  // name, data set, column
 
-  Experiment& mExperiment;
+  DataWorld& mWorld;
   mutable Mutex mMutex;
   mutable std::map<std::string, double> mUserConstants GUARDED_BY(mMutex);
   std::map<Key, double> mInternalConstants GUARDED_BY(mMutex);

@@ -8,10 +8,10 @@
 
 #include "src/calc/CalcCellChanges.h"
 #include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataStoreValues.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
@@ -27,8 +27,7 @@ std::vector<CalcCellChanges> SplitIntoRuns(const CalcCellChanges& changes) {
   std::vector<CalcCellChanges> runs;
   for (auto [first, last] : changes.GetBlocks()) {
     while (first <= last) {
-      if (runs.empty() || runs.back().GetRowCount() == kRunLength)
-        runs.emplace_back(changes.GetStore(), changes.GetDataSet());
+      if (runs.empty() || runs.back().GetRowCount() == kRunLength) runs.emplace_back();
       const auto end = std::min(last, first + kRunLength - runs.back().GetRowCount() - 1);
       runs.back().AddBlock(first, end);
       first = end + 1;
@@ -262,7 +261,7 @@ bool CalcStore::IsDependentStore(uint32_t columnId) const {
   if (equation->GetType() == CalcStoreEq::kCenterOfMass)
     return std::ranges::count(equation->GetColumnIds(), columnId) != 0;
 
-  const DataGroupCollection& groups = dataSet->GetExperiment().GetDataWorld().GetGroups();
+  const DataGroupCollection& groups = dataSet->World().GetGroups();
   return std::ranges::any_of(equation->GetInputGroups(), [&](uint32_t groupId) {
     const auto group = groups.GetGroup(groupId);
     return group && group->HasColumn(columnId);
@@ -341,7 +340,7 @@ std::shared_ptr<Evaluation::ColumnValues> CalcStore::ComputeForValues(
 ExpressionPackage CalcStore::Bind(const CalcStoreEq& equation,
                                   const StoreCollection& dataSet) const {
   ExpressionPackage package = equation.GetPackage();
-  const CalcConstantStore& constants = dataSet.GetExperiment().GetDataWorld().GetConstants();
+  const CalcConstantStore& constants = dataSet.World().GetConstants();
   for (const std::string& name : package.GetVariableIds())
     package.SetVariableForId(name, constants.GetConstant(name, dataSet.GetId(), GetColumnId()));
   for (const unsigned groupId : package.GetColumnGroupIds())
@@ -360,7 +359,7 @@ RowReach CalcStore::GetRowReach(const StoreCollection& dataSet) const {
 
 bool CalcStore::ComputeAndStore(unsigned long firstRow, unsigned long count,
                                 const std::shared_ptr<StoreCollection>& dataSet) {
-  CalcCellChanges changes(shared_from_this(), dataSet);
+  CalcCellChanges changes;
   changes.AddBlock(firstRow, firstRow + count - 1);
   return ComputeAndStore(changes, dataSet);
 }
@@ -419,7 +418,7 @@ bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& ch
 
 bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                                     const StoreCollection& dataSet) {
-  VideoModel* video = dataSet.GetExperiment().GetDataWorld().GetVideoModel();
+  VideoModel* video = dataSet.World().GetVideoModel();
   if (!video) return false;
 
   std::vector<std::shared_ptr<DataStore>> inputs;

@@ -8,7 +8,6 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/UniqueId.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -91,16 +90,16 @@ bool ResolveGroups(const DataWorld& world, uint32_t columnId, const std::vector<
 
 }  // namespace
 
-DataGroup::DataGroup(Experiment& experiment, uint32_t groupId, StoreType type,
+DataGroup::DataGroup(DataWorld& world, uint32_t groupId, StoreType type,
                      const DataGroupParams& params)
-    : mExperiment(experiment),
+    : mWorld(world),
       mGroupId(groupId),
       mStoreType(type),
       mParams(std::make_shared<const DataGroupParams>(params)) {}
 
-std::shared_ptr<DataGroup> DataGroup::Create(Experiment& experiment, uint32_t groupId,
-                                             StoreType type, const DataGroupParams& params) {
-  return std::shared_ptr<DataGroup>(new DataGroup(experiment, groupId, type, params));
+std::shared_ptr<DataGroup> DataGroup::Create(DataWorld& world, uint32_t groupId, StoreType type,
+                                             const DataGroupParams& params) {
+  return std::shared_ptr<DataGroup>(new DataGroup(world, groupId, type, params));
 }
 
 std::shared_ptr<const DataGroupParams> DataGroup::GetParams() const {
@@ -133,7 +132,7 @@ void DataGroup::Set(uint32_t bits, bool defer, bool notifyOnly, const Change& ch
 
 void DataGroup::SetName(const std::string& name, bool defer, bool notifyOnly) {
   if (!GetParams()->allowDuplicateName) {
-    const auto other = mExperiment.GetDataWorld().GetGroups().GetGroupByName(name);
+    const auto other = mWorld.GetGroups().GetGroupByName(name);
     if (other && other->GetGroupId() != mGroupId) {
       Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: name '%s' already used by group %u",
                              __func__, __LINE__, name.c_str(), other->GetGroupId());
@@ -241,8 +240,7 @@ bool DataGroup::WriteToColumn(uint32_t columnId, const DataGroupParams& params, 
   });
   if (marked & kCalcDependentGroups) {
     record.Note("dep groups being set ", "");
-    if (ResolveGroups(mExperiment.GetDataWorld(), columnId, params.calcDependentGroups,
-                      dependentIds)) {
+    if (ResolveGroups(mWorld, columnId, params.calcDependentGroups, dependentIds)) {
       record.Take(kCalcDependentGroups, kQorUdmColumnCalculated, [&] {
         info.dependent_column_ids = dependentIds.data();
         info.dependent_column_count = static_cast<uint32_t>(dependentIds.size());
@@ -295,14 +293,14 @@ bool DataGroup::WriteToColumn(uint32_t columnId, const DataGroupParams& params, 
   unused |= record.Unused();
   if (!info.mask) return true;
 
-  const uint32_t documentId = mExperiment.GetId();
+  const uint32_t documentId = mWorld.GetExperimentId();
   if (qor_udm_datacolumn_set_info(documentId, columnId, &info)) return true;
   Log("%s: Failed to update column %d in UDM (exp %d)", "ApplyParams", columnId, documentId);
   return false;
 }
 
 void DataGroup::NotifyParams() {
-  mExperiment.GetDataWorld().OnGroupPropertiesChanged(shared_from_this());
+  mWorld.OnGroupPropertiesChanged(shared_from_this());
 }
 
 std::vector<uint32_t> DataGroup::GetColumnIds() const {
@@ -338,8 +336,8 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
                                                             const DataGroupParams& params,
                                                             uint32_t groupId,
                                                             uint32_t siblingColumnId, bool before) {
-  if (!groupId) groupId = GetUniqueId(mExperiment.GetId());
-  auto group = DataGroup::Create(mExperiment, groupId, type, params);
+  if (!groupId) groupId = GetUniqueId(mWorld.GetExperimentId());
+  auto group = DataGroup::Create(mWorld, groupId, type, params);
 
   std::shared_ptr<DataGroup> sibling;
   {
@@ -354,7 +352,7 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
     }
     mGroups.insert(place, group);
   }
-  mExperiment.GetDataWorld().OnGroupAdded(group, sibling, before);
+  mWorld.OnGroupAdded(group, sibling, before);
   return group;
 }
 
@@ -388,7 +386,7 @@ uint32_t DataGroupCollection::ColumnPosition(uint32_t columnId) const {
 bool DataGroupCollection::RemoveGroup(uint32_t groupId) {
   const auto group = GetGroup(groupId);
   if (!group) return false;
-  mExperiment.GetDataWorld().OnGroupRemoved(group);
+  mWorld.OnGroupRemoved(group);
   MutexLock lock(mMutex);
   std::erase(mGroups, group);
   return true;

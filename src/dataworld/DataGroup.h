@@ -10,7 +10,7 @@
 
 namespace qor {
 
-class Experiment;
+class DataWorld;
 
 // One quantity of an experiment: the properties that its columns share in all data sets, at most
 // one column in each.
@@ -25,7 +25,7 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
  public:
   static constexpr uint32_t kNoPosition = 0xFFFFFFFF;
 
-  static std::shared_ptr<DataGroup> Create(Experiment& experiment, uint32_t groupId, StoreType type,
+  static std::shared_ptr<DataGroup> Create(DataWorld& world, uint32_t groupId, StoreType type,
                                            const DataGroupParams& params);
 
   uint32_t GetGroupId() const { return mGroupId; }
@@ -80,8 +80,7 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
   uint32_t ColumnPosition(uint32_t columnId) const EXCLUDES(mMutex);
 
  private:
-  DataGroup(Experiment& experiment, uint32_t groupId, StoreType type,
-            const DataGroupParams& params);
+  DataGroup(DataWorld& world, uint32_t groupId, StoreType type, const DataGroupParams& params);
 
   template <class Change>
   void ChangeParams(const Change& change) EXCLUDES(mMutex);
@@ -90,7 +89,7 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
   bool WriteToColumn(uint32_t columnId, const DataGroupParams& params, uint32_t marked,
                      uint32_t& unused) const;
 
-  Experiment& mExperiment;
+  DataWorld& mWorld;
   const uint32_t mGroupId;
   const StoreType mStoreType;
 
@@ -104,7 +103,7 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
 // experiment's loop, read on any thread.
 class DataGroupCollection {
  public:
-  explicit DataGroupCollection(Experiment& experiment) : mExperiment(experiment) {}
+  explicit DataGroupCollection(DataWorld& world) : mWorld(world) {}
 
   // Puts the group before or after the one that holds the sibling column (0: at the end) and
   // announces it. A group id of 0 draws a new one.
@@ -127,7 +126,7 @@ class DataGroupCollection {
   void Clear() EXCLUDES(mMutex);
 
  private:
-  Experiment& mExperiment;
+  DataWorld& mWorld;
   mutable Mutex mMutex;
   std::vector<std::shared_ptr<DataGroup>> mGroups GUARDED_BY(mMutex);
 };

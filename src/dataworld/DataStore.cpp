@@ -5,11 +5,10 @@
 #include <cmath>
 #include <limits>
 
+#include "document/qor_udm_page.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 #include "src/sensors/Conversion.h"
@@ -135,11 +134,10 @@ DataStore::~DataStore() {
 
 void DataStore::JoinGroup(StoreCollection& dataSet, const _QorUdmDatacolumnInfo& info,
                           uint32_t siblingColumnId, bool before) {
-  Experiment& experiment = dataSet.GetExperiment();
-  DataGroupCollection& groups = experiment.GetDataWorld().GetGroups();
+  DataGroupCollection& groups = dataSet.World().GetGroups();
   if (info.group_id) mGroup = groups.GetGroup(info.group_id);
   if (!mGroup) {
-    const QorUdmSessionType session = experiment.GetUdm().GetSessionType();
+    const QorUdmSessionType session = dataSet.World().GetHost().GetSessionType();
     mGroup = groups.CreateGroup(KindOf(info).type, ParamsOf(info, session, mDocumentId, mColumnId),
                                 info.group_id, siblingColumnId, before);
   }

@@ -4,15 +4,13 @@
 #include <array>
 #include <string_view>
 
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/ManualStore.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -65,11 +63,11 @@ void LogCreation(const char* what) {
 
 }  // namespace
 
-DataWorld::DataWorld(Experiment& experiment)
-    : mExperiment(experiment),
+DataWorld::DataWorld(DataWorldHost& host)
+    : mHost(host),
       mStoreCollections(std::make_shared<const DataSets>()),
-      mGroups(experiment),
-      mConstants(experiment) {
+      mGroups(*this),
+      mConstants(*this) {
   mConstants.SetGateDefaults();
 }
 
@@ -99,7 +97,7 @@ void DataWorld::ClearAll() {
 }
 
 uint32_t DataWorld::GetExperimentId() const {
-  return mExperiment.GetId();
+  return mHost.GetId();
 }
 
 // ---- data sets
@@ -143,8 +141,7 @@ uint32_t DataWorld::AddDataSet(const std::string& requested, QorUdmDatasetType t
   _QorUdmDatasetInfo info;
   info.name = name.c_str();
   info.kind = type;
-  if (mExperiment.GetUdm().GetSessionType() != kQorUdmSessionDataSharing)
-    info.foreign_id = foreignId;
+  if (mHost.GetSessionType() != kQorUdmSessionDataSharing) info.foreign_id = foreignId;
   Log(LogLevel::kNote, "Adding dataset");
   const uint32_t dataSetId = qor_udm_dataset_add(GetExperimentId(), &info);
   Log(LogLevel::kNote, "Added dataset %d to exp %d", dataSetId, GetExperimentId());
@@ -200,7 +197,7 @@ std::shared_ptr<StoreCollection> DataWorld::CreateStoreCollection(
 }
 
 DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mHost.GetSessionType();
   const auto latest = GetLatestStoreCollection();
   const StoreCreation creation(*this);
   switch (plan.type) {
@@ -223,7 +220,7 @@ DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
     case kQorUdmDatasetHistogram:
     case kQorUdmDatasetSpectrum: {
       LogCreation((": " + plan.typeText).c_str());
-      auto dataSet = std::make_shared<StoreCollection>(mExperiment, plan.dataSetId, plan.context);
+      auto dataSet = std::make_shared<StoreCollection>(*this, plan.dataSetId, plan.context);
       dataSet->SetKind(plan.type);
       AddSpecialColumns(*dataSet, plan.type, session);
       return {.dataSet = std::move(dataSet), .hasColumns = true};
@@ -239,7 +236,7 @@ DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
             .isCopy = true};
   }
   LogCreation(": fresh");
-  return {.dataSet = std::make_shared<StoreCollection>(mExperiment, plan.dataSetId, plan.context),
+  return {.dataSet = std::make_shared<StoreCollection>(*this, plan.dataSetId, plan.context),
           .isLatest = true};
 }
 

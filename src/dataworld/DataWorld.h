@@ -15,6 +15,7 @@
 #include "src/dataworld/CalcConstantStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorldDelegate.h"
+#include "src/dataworld/DataWorldHost.h"
 #include "src/dataworld/RowReporter.h"
 #include "src/host/Var.h"
 #include "src/platform/DelegateSlot.h"
@@ -25,7 +26,6 @@ namespace qor {
 class CalcChangeSet;
 class Conversion;
 class DataStore;
-class Experiment;
 class Sensor;
 class SensorStore;
 class StoreCollection;
@@ -45,7 +45,7 @@ class DataWorld {
   using RowValues = std::vector<std::pair<int, double>>;
   using GroupsByName = std::map<std::string, uint32_t, std::less<>>;
 
-  explicit DataWorld(Experiment& experiment);
+  explicit DataWorld(DataWorldHost& host);
   ~DataWorld();
   DataWorld(const DataWorld&) = delete;
   DataWorld& operator=(const DataWorld&) = delete;
@@ -66,7 +66,7 @@ class DataWorld {
   // Forgets all data sets, groups and internal constants, and stops listening to the document.
   void ClearAll();
 
-  Experiment& GetExperiment() const { return mExperiment; }
+  DataWorldHost& GetHost() const { return mHost; }
   uint32_t GetExperimentId() const;
   DataGroupCollection& GetGroups() { return mGroups; }
   const DataGroupCollection& GetGroups() const { return mGroups; }
@@ -300,7 +300,7 @@ class DataWorld {
   void StopListeningToColumn(uint32_t columnId);
   void StopListening();
 
-  Experiment& mExperiment;
+  DataWorldHost& mHost;
   DelegateSlot<DataWorldDelegate> mDelegate;
   DelegateSlot<RowReporter> mRowReporter;
 

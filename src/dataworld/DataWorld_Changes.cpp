@@ -6,7 +6,6 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 

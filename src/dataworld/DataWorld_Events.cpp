@@ -1,10 +1,9 @@
 // What the data world hears of the document, and what it tells its observer and the row reporter.
 
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -21,8 +20,8 @@ void DataWorld::DataSetCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t 
   const auto& world = *static_cast<const DataWorld*>(self);
   world.OnDataSetUpdated(dataSetId);
   // Columns that show names of data sets follow. That walks through all columns: the loop's work.
-  world.mExperiment.GetMessageLoop().PostWork([owner = world.mExperiment.weak_from_this()] {
-    if (const auto experiment = owner.lock()) experiment->GetDataWorld().CheckDataSetsCalcColumns();
+  world.mHost.GetMessageLoop().PostWork([&world, lifetime = world.mHost.GetLifetime()] {
+    if (const auto alive = lifetime.lock()) world.CheckDataSetsCalcColumns();
   });
 }
 

@@ -7,8 +7,6 @@
 #include "src/dataworld/ManualStore.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -27,7 +25,7 @@ DataGroupParams WithFormulaText(const DataGroupParams& params) {
 std::shared_ptr<DataGroup> DataWorld::CreateDefaultDataGroup(StoreType type, uint32_t groupId,
                                                              uint32_t siblingColumnId,
                                                              bool before) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mHost.GetSessionType();
   return mGroups.CreateGroup(type, DefaultDataGroupParams(session, type), groupId, siblingColumnId,
                              before);
 }
@@ -152,9 +150,8 @@ bool DataWorld::UpdateGroupCalcParams(uint32_t groupId, const DataGroupParams& p
 }
 
 bool DataWorld::SetDerivativePoints(uint32_t points) {
-  Udm& udm = mExperiment.GetUdm();
-  if (udm.GetDerivativePoints() == points) return true;
-  if (!udm.SetDerivativePoints(points)) return false;
+  if (mHost.GetDerivativePoints() == points) return true;
+  if (!mHost.SetDerivativePoints(points)) return false;
   mConstants.UpdateRateBasedDerivativePoints();
   for (const auto& dataSet : GetStoreCollections()) dataSet->DerivativePointsChanged();
   FlushDirtyRows();
@@ -162,9 +159,8 @@ bool DataWorld::SetDerivativePoints(uint32_t points) {
 }
 
 bool DataWorld::SetSmoothingPoints(uint32_t points) {
-  Udm& udm = mExperiment.GetUdm();
-  if (udm.GetSmoothingPoints() == points) return true;
-  if (!udm.SetSmoothingPoints(points)) return false;
+  if (mHost.GetSmoothingPoints() == points) return true;
+  if (!mHost.SetSmoothingPoints(points)) return false;
   for (const auto& dataSet : GetStoreCollections()) dataSet->SmoothingPointsChanged();
   FlushDirtyRows();
   return true;

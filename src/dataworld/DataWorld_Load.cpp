@@ -12,8 +12,6 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 
@@ -36,9 +34,10 @@ constexpr std::array<FixedIn, 4> kCustomExpressions = {{{kQorUdmAppTennor, 3, 1,
                                                         {kQorUdmAppLowdry, 1, 4, 0}}};
 
 template <size_t kCount>
-bool IsOlder(const Udm& udm, const std::array<FixedIn, kCount>& versions, const char* what) {
+bool IsOlder(const DataWorldHost& host, const std::array<FixedIn, kCount>& versions,
+             const char* what) {
   const bool older = std::ranges::any_of(versions, [&](const FixedIn& fixed) {
-    return !udm.CheckMinimumDocumentVersion(fixed.app, fixed.major, fixed.minor, fixed.patch, 0);
+    return !host.CheckMinimumDocumentVersion(fixed.app, fixed.major, fixed.minor, fixed.patch, 0);
   });
   if (older) Log("%s: needs %s", "CheckForDocumentFixes", what);
   return older;
@@ -170,10 +169,9 @@ std::vector<uint32_t> ColumnsOf(uint32_t documentId, uint32_t dataSetId) {
 }  // namespace
 
 void DataWorld::CheckForDocumentFixes() {
-  const Udm& udm = mExperiment.GetUdm();
-  mNeedsAtan2Fix = IsOlder(udm, kAtan2, "atan2 fix");
-  mNeedsCalcEditabilityFix = IsOlder(udm, kCalcEditability, "CC editability fix");
-  mNeedsCustomExpressionFix = IsOlder(udm, kCustomExpressions, "Custom Expressions format fix");
+  mNeedsAtan2Fix = IsOlder(mHost, kAtan2, "atan2 fix");
+  mNeedsCalcEditabilityFix = IsOlder(mHost, kCalcEditability, "CC editability fix");
+  mNeedsCustomExpressionFix = IsOlder(mHost, kCustomExpressions, "Custom Expressions format fix");
 }
 
 bool DataWorld::UpdateDocument() const {
@@ -224,10 +222,10 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
   const bool isLatest = info.latest;
   const uint32_t foreignId = info.foreign_id;
   qor_udm_dataset_info_destroy(&info);
-  if (!IsLoaded(kind, mExperiment.GetSubset())) return;
+  if (!IsLoaded(kind, mHost.GetSubset())) return;
 
-  const auto dataSet = std::make_shared<StoreCollection>(mExperiment, dataSetId);
-  if (mExperiment.GetUdm().GetSessionType() != kQorUdmSessionDataSharing) {
+  const auto dataSet = std::make_shared<StoreCollection>(*this, dataSetId);
+  if (mHost.GetSessionType() != kQorUdmSessionDataSharing) {
     dataSet->SetForeignId(foreignId);
     RecordForeignId(dataSetId, foreignId);
   }
@@ -285,7 +283,7 @@ void DataWorld::AnnounceReplay(uint32_t documentId) const {
 void DataWorld::AnnounceGraphs(uint32_t documentId) const {
   constexpr uint32_t kGraphs = 0x01000000;
   const auto delegate = mDelegate.Lock();
-  if (!delegate || !(mExperiment.GetSubset().Flags() & kGraphs)) return;
+  if (!delegate || !(mHost.GetSubset().Flags() & kGraphs)) return;
   Logger::Instance().Log("NM", LogLevel::kNote, "%s, %d: importing graphs", "LoadDocument",
                          __LINE__);
   const uint32_t count = qor_udm_page_graph_count(documentId);

@@ -2,8 +2,7 @@
 
 #include "document/qor_udm_page.h"
 #include "src/dataworld/DataWorld.h"
-#include "src/experiment/UdmGraphInfo.h"
-#include "src/experiment/UdmMeterInfo.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 namespace {
@@ -20,14 +19,14 @@ pp::VarDictionary Visibility(bool isVisible, uint32_t id = 0) {
 
 pp::VarDictionary DataWorld::GetPageAttributes() const {
   const uint32_t documentId = GetExperimentId();
-  pp::VarArray meters, graphs, videos, tables, notes;
-  for (const UdmMeterInfo& meter : UdmMeterInfo::GetAllMeters(documentId))
-    meters.Append(meter.GetDictionary());
-
-  UdmGraphInfo graph(documentId);
-  const unsigned graphCount = graph.Count();
-  for (unsigned i = 0; i < graphCount; ++i)
-    if (graph.FetchNth(i)) graphs.Append(Visibility(graph.info->visible, graph.graphId));
+  pp::VarArray graphs, videos, tables, notes;
+  const uint32_t graphCount = qor_udm_page_graph_count(documentId);
+  for (uint32_t i = 0; i < graphCount; ++i) {
+    const uint32_t graphId = qor_udm_page_graph_get_nth(documentId, i);
+    UdmRecord<_QorUdmGraphInfo, qor_udm_graph_info_destroy> graph;
+    if (qor_udm_page_graph_get_info(documentId, graphId, graph.Clear()))
+      graphs.Append(Visibility(graph->visible, graphId));
+  }
 
   const uint32_t movieCount = qor_udm_page_movie_count(documentId);
   for (uint32_t i = 0; i < movieCount; ++i) {
@@ -45,7 +44,7 @@ pp::VarDictionary DataWorld::GetPageAttributes() const {
   if (qor_udm_page_notes_get(documentId, &page)) notes.Append(Visibility(page.visible));
 
   pp::VarDictionary attributes;
-  attributes.Set("meters", meters);
+  attributes.Set("meters", mHost.DescribeMeters());
   attributes.Set("graphs", graphs);
   attributes.Set("tables", tables);
   attributes.Set("videos", videos);

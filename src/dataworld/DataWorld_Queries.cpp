@@ -3,7 +3,6 @@
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 
 namespace qor {

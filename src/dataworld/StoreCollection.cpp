@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <string_view>
 
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
@@ -16,15 +16,14 @@
 #include "src/dataworld/PixelStore.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/WavelengthStore.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
 
-StoreCollection::StoreCollection(Experiment& experiment, uint32_t dataSetId, int context)
-    : mExperiment(experiment),
+StoreCollection::StoreCollection(DataWorld& world, uint32_t dataSetId, int context)
+    : mWorld(world),
       mDataSetId(dataSetId),
       mContext(context),
       mIndex(std::make_shared<const ColumnIndex>()) {}
@@ -45,11 +44,7 @@ void StoreCollection::Uninit() {
 }
 
 uint32_t StoreCollection::GetDocumentId() const {
-  return mExperiment.GetId();
-}
-
-DataWorld& StoreCollection::World() const {
-  return mExperiment.GetDataWorld();
+  return mWorld.GetExperimentId();
 }
 
 void StoreCollection::RaiseRowCount(uint32_t count) {
@@ -179,7 +174,7 @@ bool StoreCollection::HasData() const {
 
 std::shared_ptr<StoreCollection> StoreCollection::Clone(uint32_t dataSetId, int context) const {
   Log("%s, %d", __func__, __LINE__);
-  auto copy = std::make_shared<StoreCollection>(mExperiment, dataSetId, context);
+  auto copy = std::make_shared<StoreCollection>(mWorld, dataSetId, context);
   copy->SetKind(GetKind());
   for (const auto& store : GetStores()) copy->CloneStore(*this, store, nullptr);
   copy->FixCalcStoreDependencies();
@@ -282,7 +277,7 @@ void StoreCollection::FixCalcStoreDependencies() {
 std::shared_ptr<StoreCollection> StoreCollection::CloneForGraphMatch(uint32_t dataSetId,
                                                                      uint32_t groupId,
                                                                      int context) const {
-  auto copy = std::make_shared<StoreCollection>(mExperiment, dataSetId, context);
+  auto copy = std::make_shared<StoreCollection>(mWorld, dataSetId, context);
   copy->SetKind(kQorUdmDatasetGraphMatch);
   for (const auto& store : GetStores()) {
     if (copy->GetStores().size() == 2) break;
@@ -299,7 +294,7 @@ std::shared_ptr<StoreCollection> StoreCollection::CloneForGraphMatch(uint32_t da
 
 std::shared_ptr<StoreCollection> StoreCollection::CloneSpecial(uint32_t dataSetId,
                                                                int context) const {
-  auto copy = std::make_shared<StoreCollection>(mExperiment, dataSetId, context);
+  auto copy = std::make_shared<StoreCollection>(mWorld, dataSetId, context);
   for (const auto& store : GetStores()) {
     if (store->GetGroup() && copy->AddManualCopy(*store->GetGroup())) continue;
     Log("%s: failed to clone store", __func__);

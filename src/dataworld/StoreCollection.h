@@ -23,7 +23,6 @@ class CalcChangeSet;
 class Data;
 class DataGroup;
 class DataWorld;
-class Experiment;
 class ManualStore;
 class Sensor;
 struct CalcStoreConfig;
@@ -57,7 +56,7 @@ class StoreCollection : public DataStoreDelegate,
   static constexpr uint32_t kRegular = kQorUdmDatasetOrdinary;
 
   // A data set must be owned by a shared pointer. `context` is a number of the client's.
-  StoreCollection(Experiment& experiment, uint32_t dataSetId, int context = -1);
+  StoreCollection(DataWorld& world, uint32_t dataSetId, int context = -1);
   ~StoreCollection() override;
 
   // Drops a recalculation that still waits.
@@ -65,7 +64,7 @@ class StoreCollection : public DataStoreDelegate,
 
   uint32_t GetId() const { return mDataSetId; }
   uint32_t GetDocumentId() const;
-  Experiment& GetExperiment() const { return mExperiment; }
+  DataWorld& World() const { return mWorld; }
   int GetContext() const { return mContext; }
   uint32_t GetForeignId() const { return mForeignId; }
   void SetForeignId(uint32_t foreignId) { mForeignId = foreignId; }
@@ -341,8 +340,6 @@ class StoreCollection : public DataStoreDelegate,
   void ResetSelectedWavelength() const;
 
  private:
-  DataWorld& World() const;
-
   template <class Change>
   void ChangeStores(const Change& change) EXCLUDES(mIndexMutex);
   void InsertStore(std::shared_ptr<DataStore> store, const std::shared_ptr<DataStore>& sibling,
@@ -389,7 +386,7 @@ class StoreCollection : public DataStoreDelegate,
   bool IntakeTimed(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
                    bool full, int& row) EXCLUDES(mRowsMutex);
 
-  Experiment& mExperiment;
+  DataWorld& mWorld;
   const uint32_t mDataSetId;
   const int mContext;
   std::atomic<uint32_t> mForeignId{0};

@@ -3,13 +3,12 @@
 #include <algorithm>
 #include <cmath>
 
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
 #include "src/functions/Database.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
@@ -65,14 +64,14 @@ void StoreCollection::ChangePending(uint64_t delayMs, const Change& change) {
   {
     MutexLock lock(mPendingMutex);
     const bool isFirst = !mPending;
-    if (isFirst) mPending = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+    if (isFirst) mPending = std::make_shared<CalcChangeSet>(shared_from_this());
     change(*mPending);
     if (!isFirst) return;
   }
   // The set is taken at the earliest by this very item, so it may be posted after the lock.
-  mExperiment.GetMessageLoop().PostWork(
-      [dataSet = shared_from_this(), owner = mExperiment.weak_from_this()] {
-        if (const auto experiment = owner.lock()) {
+  mWorld.GetHost().GetMessageLoop().PostWork(
+      [dataSet = shared_from_this(), lifetime = mWorld.GetHost().GetLifetime()] {
+        if (const auto alive = lifetime.lock()) {
           dataSet->PerformCalcColumnUpdate();
         } else {
           dataSet->Uninit();  // nothing is left to compute for, and the changes hold the data set
@@ -145,7 +144,7 @@ void StoreCollection::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes)
   const auto index = GetIndex();
   if (!index->HasMultiDataset()) return;
 
-  auto own = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+  auto own = std::make_shared<CalcChangeSet>(shared_from_this());
   for (const auto& [columnId, columnChanges] : changes.GetChanges()) {
     if (columnChanges.GetBlocks().empty()) continue;
     for (const size_t position : index->GetDependents(*columnChanges.GetStore())) {
@@ -170,7 +169,7 @@ void StoreCollection::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes)
 void StoreCollection::CheckDataSetsCalcColumns() {
   const auto index = GetIndex();
   if (!index->HasDataSetIds()) return;
-  auto changes = std::make_shared<CalcChangeSet>(shared_from_this(), mExperiment);
+  auto changes = std::make_shared<CalcChangeSet>(shared_from_this());
   for (const auto& [store, equation] : index->GetCalculated())
     // One row more than there are: room for a data set that was just added.
     if (equation->ReturnsDatasetIds()) changes->AddRows(store, 0, store->GetCount());

@@ -17,8 +17,6 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/WavelengthStore.h"
-#include "src/experiment/Experiment.h"
-#include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 
@@ -391,7 +389,7 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
 // ---- columns of each kind
 
 std::shared_ptr<DataStore> StoreCollection::CreateStore(const pp::VarDictionary& description) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kManual);
   const auto integer = [&](const char* key) {
     const pp::Var value = description.Get(key);
@@ -429,8 +427,7 @@ std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdm
     Log("Creating time store with invalid store type %s.", toString(type).c_str());
     return nullptr;
   }
-  const Udm& udm = mExperiment.GetUdm();
-  DataGroupParams params = DefaultDataGroupParams(udm.GetSessionType(), type);
+  DataGroupParams params = DefaultDataGroupParams(mWorld.GetHost().GetSessionType(), type);
   params.name = "Time";
   params.precision.precision = 3;
   constexpr std::array kUnits = {"ms", "s", "min", "h"};
@@ -444,7 +441,7 @@ std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdm
   if (delta >= 0.0) {
     const double interval = store->ScaleTime(delta);
     if (interval > 0.0 && interval < 1.0)
-      store->SetPrecisionFromDelta(udm.GetSmallerDelta(interval));
+      store->SetPrecisionFromDelta(mWorld.GetHost().GetSmallerDelta(interval));
   }
   PlaceByBase(store);
   return store;
@@ -475,7 +472,7 @@ std::shared_ptr<SensorStore> StoreCollection::CreateSensorStore(std::shared_ptr<
     return store;
   }
 
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kSensor);
   params.units = sensor->GetUnits();
   params.metered = sensor->IsMetered();
@@ -503,7 +500,7 @@ std::shared_ptr<SensorStore> StoreCollection::CreateSensorStore(std::shared_ptr<
 }
 
 std::shared_ptr<WavelengthStore> StoreCollection::CreateWavelengthStore() {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kWavelength);
   params.name = "Wavelength";
   params.units = "nm";
@@ -521,7 +518,7 @@ std::shared_ptr<WavelengthStore> StoreCollection::CreateWavelengthStore() {
 }
 
 std::shared_ptr<CalcStore> StoreCollection::CreateCalcStore(const CalcStoreConfig& config) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kCalc);
   params.units = config.units;
   params.precision = config.precision;
@@ -587,7 +584,7 @@ std::shared_ptr<ManualStore> StoreCollection::CreateSpecialStore(const DataGroup
 std::shared_ptr<ManualStore> StoreCollection::CreateManualStore(const std::string& name,
                                                                 const std::string& units, bool base,
                                                                 bool editable) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kManual);
   params.name = name;
   params.units = units;
@@ -616,7 +613,7 @@ std::shared_ptr<ManualStore> StoreCollection::CreateManualStore(const DataGroupP
 
 std::shared_ptr<EventStore> StoreCollection::CreateEventStore(const std::string& name,
                                                               const std::string& units, bool base) {
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
+  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kEvent);
   params.name = name;
   params.units = units;

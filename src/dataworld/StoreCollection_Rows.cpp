@@ -15,7 +15,6 @@
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/Data.h"
 #include "src/devices/RemoteLog.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 

@@ -8,6 +8,7 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/experiment/Udm.h"
 #include "src/experiment/UdmDataWorldInfo.h"
+#include "src/experiment/UdmMeterInfo.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
 #include "src/sensors/SensorWorld.h"
@@ -254,6 +255,42 @@ std::shared_ptr<Experiment::Cache> Experiment::GetCache(const std::string& id) c
   MutexLock lock(mCacheMutex);
   const auto found = mCaches.find(id);
   return found != mCaches.end() ? found->second : nullptr;
+}
+
+QorUdmSessionType Experiment::GetSessionType() const {
+  return mUdm->GetSessionType();
+}
+
+unsigned Experiment::GetDerivativePoints() const {
+  return mUdm->GetDerivativePoints();
+}
+
+bool Experiment::SetDerivativePoints(unsigned points) {
+  return mUdm->SetDerivativePoints(points);
+}
+
+unsigned Experiment::GetSmoothingPoints() const {
+  return mUdm->GetSmoothingPoints();
+}
+
+bool Experiment::SetSmoothingPoints(unsigned points) {
+  return mUdm->SetSmoothingPoints(points);
+}
+
+double Experiment::GetSmallerDelta(double delta) const {
+  return mUdm->GetSmallerDelta(delta);
+}
+
+bool Experiment::CheckMinimumDocumentVersion(QorUdmAppType app, int major, int minor, int patch,
+                                             int build) const {
+  return mUdm->CheckMinimumDocumentVersion(app, major, minor, patch, build);
+}
+
+pp::VarArray Experiment::DescribeMeters() const {
+  pp::VarArray meters;
+  for (const UdmMeterInfo& meter : UdmMeterInfo::GetAllMeters(GetId()))
+    meters.Append(meter.GetDictionary());
+  return meters;
 }
 
 }  // namespace qor

@@ -6,10 +6,10 @@
 #include <string>
 
 #include "document/qor_udm.h"
-#include "src/experiment/ExperimentSubset.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/dataworld/DataWorldHost.h"
 #include "src/experiment/UdmWrapper.h"
 #include "src/host/MessageLoop.h"
+#include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
 #include "src/platform/Mutex.h"
 
@@ -26,7 +26,7 @@ class Udm;
 // Its parts live and die with it: whoever holds the controller holds the experiment.
 //
 // Unless an operation says otherwise it runs on the experiment's loop.
-class Experiment : public std::enable_shared_from_this<Experiment> {
+class Experiment : public DataWorldHost, public std::enable_shared_from_this<Experiment> {
  public:
   // Something that another folder keeps with the experiment, under its own name.
   class Cache {
@@ -50,7 +50,7 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   void InitController();
 
   // Any thread. 0 while there is no document.
-  QorUdmDocumentId GetId() const;
+  QorUdmDocumentId GetId() const override;
 
   // Both live as long as the experiment. Any thread may ask for them.
   Udm& GetUdm() const { return *mUdm; }
@@ -96,14 +96,13 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
 
   // Runs the callback on the experiment's loop after the delay. Any thread.
   void PostWork(const pp::CompletionCallback& callback, uint64_t delayMs) const;
-  const pp::MessageLoop& GetMessageLoop() const { return mLoop; }
+  const pp::MessageLoop& GetMessageLoop() const override { return mLoop; }
 
   // Any thread. A null cache is ignored; an unknown id gives null.
   void SetCache(std::shared_ptr<Cache> cache) EXCLUDES(mCacheMutex);
   std::shared_ptr<Cache> GetCache(const std::string& id) const EXCLUDES(mCacheMutex);
 
-  // Which optional parts of an imported document are taken over; everything for a new one.
-  ExperimentSubset GetSubset() const { return ExperimentSubset(mSubset); }
+  ExperimentSubset GetSubset() const override { return ExperimentSubset(mSubset); }
   void SetSubset(ExperimentSubset subset) { mSubset = subset.Flags(); }
 
   bool IsImported() const { return mImported; }
@@ -115,6 +114,18 @@ class Experiment : public std::enable_shared_from_this<Experiment> {
   std::map<unsigned, UdmObjectType>& GetObjectTypes() { return mObjectTypes; }
 
  private:
+  // The data world's view of the document bridge.
+  std::weak_ptr<const void> GetLifetime() const override { return weak_from_this(); }
+  QorUdmSessionType GetSessionType() const override;
+  unsigned GetDerivativePoints() const override;
+  bool SetDerivativePoints(unsigned points) override;
+  unsigned GetSmoothingPoints() const override;
+  bool SetSmoothingPoints(unsigned points) override;
+  double GetSmallerDelta(double delta) const override;
+  bool CheckMinimumDocumentVersion(QorUdmAppType app, int major, int minor, int patch,
+                                   int build) const override;
+  pp::VarArray DescribeMeters() const override;
+
   static void DocumentAgeUpdatedCb(QorUdmSignal signal, QorUdmDocumentId documentId, uint32_t,
                                    uint32_t, uint32_t, void* experiment);
 

@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "src/collection/DataCollectionController.h"
-#include "src/dataworld/ExperimentFormulas.h"
 #include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentFormulas.h"
 #include "src/experiment/Udm.h"
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/FeatureFlags.h"

@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "document/qor_udm.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
 
 namespace qor {

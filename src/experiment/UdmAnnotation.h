@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "document/qor_udm_page.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
 
 namespace qor {

@@ -4,7 +4,7 @@
 #include <span>
 
 #include "document/qor_udm_page.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 namespace {

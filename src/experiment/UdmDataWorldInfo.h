@@ -3,7 +3,7 @@
 #include <string>
 
 #include "document/qor_udm_core.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 

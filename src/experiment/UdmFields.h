@@ -9,7 +9,7 @@
 #include <tuple>
 #include <type_traits>
 
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
 
 namespace qor {

@@ -3,7 +3,7 @@
 #include <string>
 
 #include "document/qor_udm.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
 
 namespace qor {

@@ -4,8 +4,8 @@
 #include <vector>
 
 #include "src/experiment/DHelper.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 namespace {

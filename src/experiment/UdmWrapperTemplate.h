@@ -1,8 +1,8 @@
 #pragma once
 
 #include "document/qor_udm_page.h"
-#include "src/experiment/UdmRecord.h"
 #include "src/experiment/UdmWrapper.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 

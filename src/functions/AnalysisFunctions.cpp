@@ -95,10 +95,9 @@ std::vector<double> Analysis::Compute(CalcCellChanges& changes, const Arguments&
   if (!FindColumns(*arguments[0], context, columns) ||
       !ReadRowBlock(arguments, context, columns.size(), block))
     return nothing;
-  const auto& triggers = changes.GetTriggerStores();
   const auto length = static_cast<size_t>(block.length);
   const auto source = std::find_if(columns.begin(), columns.end(), [&](const auto& column) {
-    return triggers.size() == 1 && column.columnId == triggers.begin()->first;
+    return column.columnId == changes.GetOnlyTrigger();
   });
   if (source == columns.end()) {
     // The changed rows are the result's own, or can't be told apart by data set: all is new.

@@ -59,7 +59,7 @@ std::vector<double> SummaryFunction::Compute(CalcCellChanges& changes, const Arg
 }
 
 double SeriesFunction::Compute(size_t row, const Arguments& arguments, Context& context) const {
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(row, row);
   const std::vector<double> values = Compute(changes, arguments, context);
   return values.empty() ? kNan : values[0];

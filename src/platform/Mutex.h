@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <mutex>
 
+#include "src/platform/Clock.h"
+
 // Lock annotations. Clang checks them (the "clang" preset); other compilers read past them.
 #if defined(__clang__)
 #define QOR_THREAD_ANNOTATION(x) __attribute__((x))
@@ -58,14 +60,25 @@ class SCOPED_CAPABILITY MutexLock {
 class Condition {
  public:
   void Wait(MutexLock& lock) { mCondition.wait(lock.Native()); }
-  template <class Clock, class Duration>
-  std::cv_status WaitUntil(MutexLock& lock, const std::chrono::time_point<Clock, Duration>& time) {
+
+  // Waits by the Clock that tests set, and may wake for no reason. False, at once, when the
+  // deadline has passed: `while (!mDone && mChanged.WaitUntil(lock, deadline)) {}`.
+  bool WaitUntil(MutexLock& lock, const Deadline& deadline) {
+    if (deadline.HasPassed()) return false;
+    mCondition.wait_for(lock.Native(), deadline.Nap());
+    return true;
+  }
+
+  // These two go by real time, whatever a test does.
+  template <class Source, class Duration>
+  std::cv_status WaitUntil(MutexLock& lock, const std::chrono::time_point<Source, Duration>& time) {
     return mCondition.wait_until(lock.Native(), time);
   }
   template <class Rep, class Period>
   std::cv_status WaitFor(MutexLock& lock, const std::chrono::duration<Rep, Period>& time) {
     return mCondition.wait_for(lock.Native(), time);
   }
+
   void NotifyOne() { mCondition.notify_one(); }
   void NotifyAll() { mCondition.notify_all(); }
 

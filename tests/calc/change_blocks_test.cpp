@@ -14,7 +14,7 @@ using testing::IsEmpty;
 using testing::Pair;
 
 CalcCellChanges Blocks(const std::vector<CalcCellChanges::Block>& blocks) {
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   for (const auto& [first, last] : blocks) changes.AddBlock(first, last);
   return changes;
 }
@@ -29,7 +29,7 @@ TEST(ChangedRows, AreMergedWhereTheyTouch) {
 TEST(ChangedRows, EqualASetOfRows) {
   std::mt19937 random(1);
   for (int round = 0; round < 200; ++round) {
-    CalcCellChanges changes(nullptr, nullptr);
+    CalcCellChanges changes;
     std::set<unsigned long> rows;
     for (int i = 0; i < 12; ++i) {
       const unsigned long first = random() % 60;
@@ -53,7 +53,7 @@ TEST(ChangedRows, EqualASetOfRows) {
 }
 
 TEST(ChangedRows, AreWidenedWithinRowZeroAndTheLargestRow) {
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlocksWithOffset(Blocks({{1, 4}, {10, 10}}), 3);
   EXPECT_THAT(changes.GetBlocks(), ElementsAre(Pair(0, 13)));
   EXPECT_EQ(changes.GetRowCount(), 14u);

@@ -73,7 +73,7 @@ TEST(Evaluator, TreatsEmptyCellsAndZeroDivisorsAsNoValue) {
 TEST(Evaluator, ComputesChangedRowsOnly) {
   Sheet sheet = MakeSheet({{'X', {1, 2, 3, 4}}, {'Y', {10, 20, 30}}});
   sheet.variables["k"] = 100;
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(0, 0);
   changes.AddBlock(2, 3);
   const auto values = sheet.Bind("k + X * Y").Compute(changes, nullptr);
@@ -99,7 +99,7 @@ TEST(Evaluator, ComputesSumsOfAnyLength) {
   for (int i = 0; i < 100000; ++i) sum << 1.0 << std::string(i % 2 ? "+" : "-");
   sum << 1.0;
   ExpressionPackage package(sum, {}, {}, {}, 0);
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(0, 0);
   EXPECT_EQ((*package.Compute(changes, nullptr))[0], 1);
 
@@ -126,7 +126,7 @@ TEST(Evaluator, WidensChangesAroundEmptyCells) {
     Evaluation::Context context(
         {{1, std::make_shared<Evaluation::ColumnValuesVector>(x)}, {2, nullptr}}, {}, {}, x.size(),
         nullptr, 0);
-    CalcCellChanges changes(nullptr, nullptr);
+    CalcCellChanges changes;
     changes.AddBlock(first, last);
     context.AdjustChangesForNans(changes);
     return changes.GetBlocks();

@@ -23,7 +23,7 @@ std::string Binary(const std::string& type, const std::string& left, const std::
 }
 
 double Compute(const Expression& expression) {
-  CalcCellChanges changes(nullptr, nullptr);
+  CalcCellChanges changes;
   changes.AddBlock(0, 0);
   return (*ExpressionPackage(expression, {}, {}, {}, 0).Compute(changes, nullptr))[0];
 }

@@ -3,7 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 #include "src/platform/LogOutput.h"
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/Recorder.h"
@@ -48,7 +48,7 @@ TEST_F(ModelFollow, ColumnsAreComputedAfterThoseThatFeedThem) {
   world.UpdateGroupCalcParams(later->GetGroupId(), params);
   ASSERT_LT(later->GetColumnId(), first->GetColumnId());
 
-  CalcChangeSet changes(dataSet, *experiment);
+  CalcChangeSet changes(dataSet);
   changes.AddRows(x, 0, 1);
   dataSet->GetCalcChangeSet(changes);
   EXPECT_THAT(changes.Sort(), ElementsAre(first->GetColumnId(), later->GetColumnId()));
@@ -85,7 +85,7 @@ TEST_F(ModelFollow, CirclesEndInOneErrorAndTheRestIsComputed) {
 TEST_F(ModelFollow, ALongCircleNamesAllItsColumns) {
   const auto x = AddColumn("X", {1});
   std::vector<std::shared_ptr<CalcStore>> stores;
-  CalcChangeSet changes(dataSet, *experiment);
+  CalcChangeSet changes(dataSet);
   for (const char* name : {"A", "B", "C"}) {
     stores.push_back(AddFormula(name, Group(x)));
     changes.GetCellChanges(stores.back());

@@ -13,6 +13,7 @@
 #include "src/devices/Data.h"
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/PlainFormula.h"
+#include "tests/support/Repetitions.h"
 
 namespace qor {
 namespace {
@@ -390,8 +391,7 @@ class RandomModel {
 };
 
 TEST(ModelRandom, ColumnsEqualAPlainEvaluation) {
-  const char* rounds = std::getenv("QOR_ROUNDS");
-  const unsigned count = rounds ? static_cast<unsigned>(std::atoi(rounds)) : 150;
+  const auto count = static_cast<unsigned>(Repetitions(150, 20000));
   const char* first = std::getenv("QOR_SEED");
   const unsigned seed = first ? static_cast<unsigned>(std::atoi(first)) : 1;
   for (unsigned round = 0; round < count; ++round) {

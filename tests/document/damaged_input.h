@@ -9,11 +9,11 @@
 #include <string>
 
 #include "tests/document/files_helpers.h"
+#include "tests/support/Repetitions.h"
 
-// How many inputs of each kind; QOR_FUZZ_ROUNDS asks for more.
+// How many inputs of each kind.
 inline int Rounds() {
-  const char* rounds = std::getenv("QOR_FUZZ_ROUNDS");
-  return rounds != nullptr ? std::atoi(rounds) : 500;
+  return Repetitions(500, 30000);
 }
 
 // Changes an input.

@@ -9,9 +9,10 @@
 #include "document/qor_udm_cells.h"
 #include "document/qor_udm_page.h"
 #include "tests/document/DataFixture.h"
+#include "tests/support/Repetitions.h"
 
 // Everything that reads and changes the same columns at once: it must end, and the sanitizers must
-// have nothing to say. QOR_STRESS_SECONDS makes it longer.
+// have nothing to say.
 TEST(Threads, ShareADocument) {
   const LogLines log;
   const TestDocument document;
@@ -29,9 +30,8 @@ TEST(Threads, ShareADocument) {
       },
       &signals);
 
-  const char* seconds = std::getenv("QOR_STRESS_SECONDS");
-  const auto end = std::chrono::steady_clock::now() +
-                   std::chrono::duration<double>(seconds ? std::atof(seconds) : 0.5);
+  const auto end =
+      std::chrono::steady_clock::now() + std::chrono::milliseconds(Repetitions(500, 30000));
   std::atomic<uint32_t> rounds[4] = {};
   const auto run = [&](int index, auto work) {
     return std::thread([&rounds, index, work, end] {

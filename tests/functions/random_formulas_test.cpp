@@ -9,6 +9,7 @@
 #include "src/calc/FormulaHost.h"
 #include "src/functions/Database.h"
 #include "src/host/Logger.h"
+#include "tests/support/Repetitions.h"
 #include "tests/support/Sheet.h"
 
 using namespace qor;
@@ -114,10 +115,9 @@ std::vector<double> MakeColumn(std::mt19937& random) {
   return values;
 }
 
-// The number of rounds of a test: `usual`, or what QOR_FORMULA_ROUNDS says.
+// The number of rounds of a test, which is printed with the first seed.
 int GetRounds(int usual) {
-  const char* wanted = std::getenv("QOR_FORMULA_ROUNDS");
-  const int rounds = wanted ? std::atoi(wanted) : usual;
+  const int rounds = Repetitions(usual, 100000);
   std::cout << rounds << " rounds, seeds from " << kSeed << std::endl;
   return rounds;
 }
@@ -182,7 +182,7 @@ TEST_F(RandomFormulas, AreAnsweredOrRefused) {
       package.ComputeForValues({});
       const auto target = std::make_shared<Evaluation::ColumnValuesVector>(MakeColumn(random));
       for (unsigned long first : {0UL, random() % 70UL}) {
-        CalcCellChanges changes(nullptr, nullptr);
+        CalcCellChanges changes;
         changes.AddBlock(first, first + random() % 40);
         if (random() % 3 == 0) changes.AddBlock(first + 50, first + 52);
         package.Compute(changes, target);

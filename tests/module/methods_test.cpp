@@ -15,6 +15,7 @@
 #include "src/experiment/ExperimentFactory.h"
 #include "tests/host/log_lines.h"
 #include "tests/module/client.h"
+#include "tests/support/Repetitions.h"
 
 using testing::AllOf;
 using testing::Each;
@@ -274,7 +275,7 @@ TEST(Methods, AnswerDamagedRequestsOnce) {
   qor::EnableLogging(false);
   const int seed = Number("QOR_SEED", static_cast<int>(std::random_device()() >> 1));
   SCOPED_TRACE(seed);
-  const int rounds = Number("QOR_REQUESTS", 5000) / 500;
+  const int rounds = Repetitions(10, 400);
   Damage damage(seed);
   Client client;
   size_t heapBefore = 0;
@@ -330,7 +331,7 @@ TEST(Methods, AnswerOnceWhileTheirExperimentCloses) {
   qor::EnableLogging(false);
   Client client;
   const Onlooker onlooker;
-  for (int round = Number("QOR_BURSTS", 30); round > 0; --round) {
+  for (int round = Repetitions(30, 500); round > 0; --round) {
     client.Open();
     SendBurst(client);
     client.WaitForAnswers();
@@ -342,7 +343,7 @@ TEST(Methods, AnswerAtMostOnceWhenTheModuleShutsDown) {
   const LogLines quiet;
   qor::EnableLogging(false);
   const Onlooker onlooker;
-  for (int round = Number("QOR_BURSTS", 30); round > 0; --round) {
+  for (int round = Repetitions(30, 500); round > 0; --round) {
     Client client;
     client.Open();
     client.Open();

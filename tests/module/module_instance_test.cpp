@@ -13,6 +13,7 @@
 
 #include "src/host/NaClJSON.h"
 #include "tests/host/log_lines.h"
+#include "tests/support/Repetitions.h"
 
 using testing::ElementsAre;
 
@@ -160,8 +161,7 @@ TEST_F(Module, SurvivesDamagedMessages) {
 // Device threads know nothing of the host: they go on sending while instances come and go.
 TEST(ModuleStress, StopsWhileOthersSend) {
   using Clock = std::chrono::steady_clock;
-  const char* const wanted = std::getenv("QOR_STRESS_ROUNDS");
-  const int rounds = wanted ? std::atoi(wanted) : 1000;
+  const int rounds = Repetitions(200, 5000);
   LogLines log(qor::LogLevel::kError);
 
   std::atomic<bool> stop = false;

@@ -123,7 +123,7 @@ struct Sheet {
 
   // Computes the rows first to last, and those that the formula adds to them, into `result`.
   void Update(const Formula& formula, size_t first, size_t last) {
-    CalcCellChanges changes(nullptr, nullptr);
+    CalcCellChanges changes;
     changes.AddBlock(first, last);
     const auto values =
         Bind(formula).Compute(changes, std::make_shared<Evaluation::ColumnValuesVector>(result));

@@ -17,7 +17,7 @@
 #include "src/dataworld/datarelay/json.h"
 #include "src/experiment/UdmGraphInfo.h"
 #include "src/experiment/UdmMeterInfo.h"
-#include "src/experiment/UdmRecord.h"
+#include "src/host/UdmRecord.h"
 #include "src/platform/Clock.h"
 #include "src/platform/Numbers.h"
 

@@ -8,12 +8,12 @@
 #include <string>
 #include <vector>
 
-#include "src/calc/CalcCellChanges.h"
+#include "src/dataworld/StoreChanges.h"
 
 namespace qor {
 
 class CalcStore;
-class Experiment;
+class StoreCollection;
 
 // The calculated columns of one data set that wait to be recomputed, each with its rows, together
 // with the changes of the ordinary columns that caused them.
@@ -36,20 +36,20 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
     std::vector<uint32_t> mColumnIds;
   };
 
-  // The caller keeps the experiment alive for as long as Update may run.
-  CalcChangeSet(std::shared_ptr<StoreCollection> dataSet, Experiment& experiment);
+  // The caller keeps the data world alive for as long as Update may run.
+  explicit CalcChangeSet(std::shared_ptr<StoreCollection> dataSet);
 
   // Merges changes into those already held for the same column.
-  CalcChangeSet& operator+=(const CalcCellChanges& changes);
+  CalcChangeSet& operator+=(const StoreChanges& changes);
   CalcChangeSet& operator+=(const CalcChangeSet& other);
 
   // The entry of a calculated column, made empty when there was none.
-  CalcCellChanges& GetCellChanges(const std::shared_ptr<CalcStore>& store);
+  StoreChanges& GetCellChanges(const std::shared_ptr<CalcStore>& store);
 
   // Whether there are rows to recompute for `store`.
   bool HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const;
 
-  const std::map<uint32_t, CalcCellChanges>& GetChanges() const { return mChanges; }
+  const std::map<uint32_t, StoreChanges>& GetChanges() const { return mChanges; }
   bool IsEmpty() const { return mChanges.empty(); }
 
   // Rows first to last of a column changed; the same as merging changes with this one block.
@@ -80,14 +80,13 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
   std::vector<uint32_t> SortWithoutCycles() const;
   std::vector<uint32_t> FindCycles() const;
 
-  void AddReachedRows(CalcCellChanges& changes, const CalcStore& store) const;
-  void UpdateColumn(CalcCellChanges& changes, const std::shared_ptr<CalcStore>& store);
+  void AddReachedRows(StoreChanges& changes, const CalcStore& store) const;
+  void UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store);
 
-  std::map<uint32_t, CalcCellChanges> mChanges;
+  std::map<uint32_t, StoreChanges> mChanges;
   std::set<uint32_t> mFinal;
   std::set<uint32_t> mLatest;
   std::shared_ptr<StoreCollection> mDataSet;
-  Experiment& mExperiment;
 };
 
 }  // namespace qor

@@ -1,4 +1,4 @@
-#include "src/experiment/ExperimentSubset.h"
+#include "src/dataworld/ExperimentSubset.h"
 
 #include "src/host/Logger.h"
 

@@ -1,7 +1,8 @@
+#include "src/dataworld/DataStoreValues.h"
+
 #include <algorithm>
 #include <limits>
 
-#include "src/calc/Expression_Evaluation.h"
 #include "src/dataworld/DataStore.h"
 
 namespace qor::Evaluation {

@@ -1,4 +1,4 @@
-#include "src/calc/CalcChangeSet.h"
+#include "src/dataworld/CalcChangeSet.h"
 
 #include <algorithm>
 #include <chrono>
@@ -7,7 +7,6 @@
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
-#include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -53,10 +52,10 @@ bool IsSameColumn(const DataStore& a, const DataStore& b) {
 
 }  // namespace
 
-CalcChangeSet::CalcChangeSet(std::shared_ptr<StoreCollection> dataSet, Experiment& experiment)
-    : mDataSet(std::move(dataSet)), mExperiment(experiment) {}
+CalcChangeSet::CalcChangeSet(std::shared_ptr<StoreCollection> dataSet)
+    : mDataSet(std::move(dataSet)) {}
 
-CalcChangeSet& CalcChangeSet::operator+=(const CalcCellChanges& changes) {
+CalcChangeSet& CalcChangeSet::operator+=(const StoreChanges& changes) {
   const auto [entry, isNew] = mChanges.try_emplace(changes.GetStore()->GetColumnId(), changes);
   if (!isNew) entry->second += changes;
   return *this;
@@ -71,11 +70,11 @@ CalcChangeSet& CalcChangeSet::operator+=(const CalcChangeSet& other) {
 
 void CalcChangeSet::AddRows(const std::shared_ptr<DataStore>& store, uint64_t first,
                             uint64_t last) {
-  mChanges.try_emplace(store->GetColumnId(), store, mDataSet).first->second.AddBlock(first, last);
+  mChanges.try_emplace(store->GetColumnId(), store).first->second.AddBlock(first, last);
 }
 
-CalcCellChanges& CalcChangeSet::GetCellChanges(const std::shared_ptr<CalcStore>& store) {
-  return mChanges.try_emplace(store->GetColumnId(), store, mDataSet).first->second;
+StoreChanges& CalcChangeSet::GetCellChanges(const std::shared_ptr<CalcStore>& store) {
+  return mChanges.try_emplace(store->GetColumnId(), store).first->second;
 }
 
 bool CalcChangeSet::HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const {
@@ -185,12 +184,12 @@ std::vector<uint32_t> CalcChangeSet::SortWithoutCycles() const {
   } catch (const circular_dependency&) {
     // Sort has said so in the log.
   }
-  CalcChangeSet rest(mDataSet, mExperiment);
+  CalcChangeSet rest(mDataSet);
   const std::vector<uint32_t> cycles = FindCycles();
   const auto isCircular = [&](uint32_t id) { return std::ranges::binary_search(cycles, id); };
   for (const auto& [id, changes] : mChanges) {
     if (isCircular(id)) continue;
-    CalcCellChanges reduced(changes.GetStore(), mDataSet);
+    StoreChanges reduced(changes.GetStore());
     for (const auto& [triggerId, trigger] : changes.GetTriggerStores())
       if (!isCircular(triggerId)) reduced.AddTriggerStore(trigger);
     rest += reduced;
@@ -198,8 +197,8 @@ std::vector<uint32_t> CalcChangeSet::SortWithoutCycles() const {
   return rest.Sort();
 }
 
-void CalcChangeSet::AddReachedRows(CalcCellChanges& changes, const CalcStore& store) const {
-  std::vector<const CalcCellChanges*> triggers;
+void CalcChangeSet::AddReachedRows(StoreChanges& changes, const CalcStore& store) const {
+  std::vector<const StoreChanges*> triggers;
   for (const auto& [triggerId, trigger] : changes.GetTriggerStores()) {
     const auto entry = mChanges.find(triggerId);
     if (entry == mChanges.end() || IsSameColumn(*trigger, store)) continue;
@@ -209,7 +208,7 @@ void CalcChangeSet::AddReachedRows(CalcCellChanges& changes, const CalcStore& st
 
   const RowReach reach = store.GetRowReach(*mDataSet);
   const uint64_t rowCount = mDataSet->GetRowCount();
-  for (const CalcCellChanges* trigger : triggers) {
+  for (const StoreChanges* trigger : triggers) {
     if (reach.singleCell) {
       changes.AddBlock(0, 0);
     } else if (reach.all) {
@@ -225,8 +224,7 @@ void CalcChangeSet::AddReachedRows(CalcCellChanges& changes, const CalcStore& st
   }
 }
 
-void CalcChangeSet::UpdateColumn(CalcCellChanges& changes,
-                                 const std::shared_ptr<CalcStore>& store) {
+void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store) {
   AddReachedRows(changes, *store);
   CalcCellChanges computed = changes;
   if (!ReadsDataSets(*store)) computed.LimitToRows(mDataSet->GetRowCount());
@@ -240,7 +238,7 @@ void CalcChangeSet::UpdateColumn(CalcCellChanges& changes,
 
   // Rows may have been added around empty cells; what follows this column hears of them.
   changes << computed;
-  const DataWorld& world = mExperiment.GetDataWorld();
+  const DataWorld& world = mDataSet->World();
   for (const auto& [first, last] : computed.GetBlocks())
     world.UpdateDataForColumn(store, static_cast<int>(first),
                               static_cast<uint32_t>(last - first + 1));
@@ -259,7 +257,7 @@ void CalcChangeSet::Update() {
   Trace("CalcChangeSet::Update(): sort took %.1f ms.", stopwatch.Milliseconds());
 
   for (const uint32_t id : order) {
-    CalcCellChanges& changes = mChanges.at(id);
+    StoreChanges& changes = mChanges.at(id);
     try {
       UpdateColumn(changes, Calculated(changes.GetStore()));
     } catch (const std::exception& error) {
@@ -269,7 +267,7 @@ void CalcChangeSet::Update() {
   }
   Trace("CalcChangeSet::Update(): Changes update took %.1f ms.", stopwatch.Milliseconds());
 
-  mExperiment.GetDataWorld().FlushDirtyRows();
+  mDataSet->World().FlushDirtyRows();
   Trace("CalcChangeSet::Update(): DCC flush took %.1f ms.", stopwatch.Milliseconds());
 }
 

@@ -1,6 +1,7 @@
-#include "src/dataworld/ExperimentFormulas.h"
+#include "src/experiment/ExperimentFormulas.h"
 
 #include "src/dataworld/DataStore.h"
+#include "src/dataworld/DataStoreValues.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/experiment/Experiment.h"

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <memory>
+#include <span>
+
+#include "src/calc/Expression_Evaluation.h"
+
+namespace qor {
+class DataStore;
+}
+
+namespace qor::Evaluation {
+
+// The cells of a document's column; struck ones read as empty.
+class DataStoreValues final : public ColumnValues {
+ public:
+  explicit DataStoreValues(std::shared_ptr<DataStore> store);
+
+  const std::shared_ptr<DataStore>& GetStore() const { return mStore; }
+
+  size_t size() const override;
+  void push(double value) override;
+  double operator[](size_t index) const override;
+  void clear() override;
+  void Read(size_t first, std::span<double> out) const override;
+
+ private:
+  std::shared_ptr<DataStore> mStore;
+};
+
+}  // namespace qor::Evaluation
