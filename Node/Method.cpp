@@ -1,6 +1,7 @@
 #include "Node/Method.h"
 
 #include <exception>
+#include <stdexcept>
 
 #include "Node/Module_Instance.h"
 #include "src/experiment/DHelper.h"
@@ -44,6 +45,11 @@ InExperiment::InExperiment(std::shared_ptr<qor::Experiment> experiment)
       controller(this->experiment->GetController()),
       dataWorld(this->experiment->GetDataWorld()),
       udm(this->experiment->GetUdm()) {}
+
+qor::DataCollectionController& InExperiment::Controller() const {
+  if (!controller) throw std::runtime_error("DataCollectionController not setup.");
+  return *controller;
+}
 
 pp::Var DoneOr(bool done, const std::string& error) {
   return done ? pp::Var(pp::Var::kNull) : Module_Instance::ErrorVar(error);

@@ -139,6 +139,10 @@ std::tuple<Readers...> Takes(Readers... readers) {
 struct InExperiment {
   explicit InExperiment(std::shared_ptr<qor::Experiment> experiment);
 
+  // For work that can do nothing without the controller: once the experiment has closed, this
+  // throws, and the request is answered with "DataCollectionController not setup.".
+  qor::DataCollectionController& Controller() const;
+
   const std::shared_ptr<qor::Experiment> experiment;
   // Null as soon as the experiment closes. Work that needs it then answers its own error.
   const std::shared_ptr<qor::DataCollectionController> controller;
