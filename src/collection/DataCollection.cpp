@@ -1,5 +1,6 @@
 #include "src/collection/DataCollection.h"
 
+#include <algorithm>
 #include <type_traits>
 
 #include "src/experiment/Experiment.h"
@@ -23,6 +24,11 @@ bool IsFor(const PhotogateTimingParams*, CollectionMode mode) {
 }
 
 }  // namespace
+
+DataCollection::DataCollection(Experiment& experiment)
+    : mExperiment(experiment), mSensors(std::make_shared<SensorList>()) {}
+
+DataCollection::~DataCollection() = default;
 
 void DataCollection::SetMode(CollectionMode mode, bool save) {
   if (mMode.exchange(mode) != mode && save) SaveSettings(true);
@@ -69,29 +75,33 @@ void DataCollection::Reset() {
 
 // ---- sensors
 
+std::shared_ptr<const DataCollection::SensorList> DataCollection::Sensors() const {
+  MutexLock lock(mSensorsMutex);
+  return mSensors;
+}
+
 bool DataCollection::AddSensor(std::shared_ptr<Sensor> sensor) {
   MutexLock lock(mSensorsMutex);
-  mSensors.push_back(std::move(sensor));
+  auto sensors = std::make_shared<SensorList>(*mSensors);
+  sensors->push_back(std::move(sensor));
+  mSensors = std::move(sensors);
   return true;
 }
 
 bool DataCollection::RemoveSensor(std::shared_ptr<Sensor> sensor) {
   MutexLock lock(mSensorsMutex);
-  const auto found = std::ranges::find(mSensors, sensor);
-  if (found == mSensors.end()) return false;
-  mSensors.erase(found);  // `sensor` keeps it alive past the lock
+  auto sensors = std::make_shared<SensorList>(*mSensors);
+  const auto found = std::ranges::find(*sensors, sensor);
+  if (found == sensors->end()) return false;
+  sensors->erase(found);  // `sensor` keeps it alive past the lock
+  mSensors = std::move(sensors);
   return true;
 }
 
 std::shared_ptr<Sensor> DataCollection::GetSensorById(unsigned id) const {
-  MutexLock lock(mSensorsMutex);
-  const auto found = std::ranges::find(mSensors, id, &Sensor::GetId);
-  return found != mSensors.end() ? *found : nullptr;
-}
-
-std::vector<std::shared_ptr<Sensor>> DataCollection::GetSensors() const {
-  MutexLock lock(mSensorsMutex);
-  return mSensors;
+  const auto sensors = Sensors();
+  const auto found = std::ranges::find(*sensors, id, &Sensor::GetId);
+  return found != sensors->end() ? *found : nullptr;
 }
 
 }  // namespace qor

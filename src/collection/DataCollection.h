@@ -1,14 +1,16 @@
 #pragma once
 
 #include <atomic>
-#include <map>
 #include <memory>
+#include <optional>
+#include <thread>
 #include <tuple>
 #include <utility>
 #include <vector>
 
 #include "src/collection/CollectionParams.h"
 #include "src/collection/DataCollectionDelegate.h"
+#include "src/collection/passes/PendingKeep.h"
 #include "src/platform/DelegateSlot.h"
 #include "src/platform/Mutex.h"
 
@@ -29,7 +31,9 @@ class DataCollection {
   using DropCountingParams = qor::DropCountingParams;
   using PhotogateTimingParams = qor::PhotogateTimingParams;
 
-  explicit DataCollection(Experiment& experiment) : mExperiment(experiment) {}
+  explicit DataCollection(Experiment& experiment);
+  // Ends a local run. Devices that log on their own go on.
+  ~DataCollection();
   DataCollection(const DataCollection&) = delete;
   DataCollection& operator=(const DataCollection&) = delete;
 
@@ -47,29 +51,57 @@ class DataCollection {
   template <class Params>
   bool GetModeParams(Params& params) const EXCLUDES(mParamsMutex);
 
-  bool AddSensor(std::shared_ptr<Sensor> sensor);
-  bool RemoveSensor(std::shared_ptr<Sensor> sensor);
+  // The sensors that take part, in the order in which they came. The list may change during a run.
+  // Any thread may read it.
+  bool AddSensor(std::shared_ptr<Sensor> sensor) EXCLUDES(mSensorsMutex);
+  bool RemoveSensor(std::shared_ptr<Sensor> sensor) EXCLUDES(mSensorsMutex);
   std::shared_ptr<Sensor> GetSensorById(unsigned id) const;
-  std::vector<std::shared_ptr<Sensor>> GetSensors() const;
-  void ResetSensors();
+  std::vector<std::shared_ptr<Sensor>> GetSensors() const { return *Sensors(); }
+  // Whether there is one that isn't on a device which has lost its connection.
   bool HasSensors() const;
+  // The sensors' devices, each once.
   std::vector<std::shared_ptr<Device>> GetCollectionDevices() const;
+
+  // Gives each sensor the calibration, unit and options of its catalogue entry back.
+  void ResetSensors();
   void EnableLiveVoltages(bool on);
 
-  // Back to time-based collection with the default parameters. The sensors stay.
+  // Back to time-based collection with the default parameters. The sensors stay, and are reset.
   void Reset() EXCLUDES(mParamsMutex);
 
+  // Gets sensors and devices ready for a run in the current mode. True, and nothing happens, while
+  // a run is going on.
   bool Prepare();
+
+  // Starts what was prepared and returns when the devices measure; true as well when a run is going
+  // on already. The delegate hears OnCollectionEnded even of a run whose devices didn't start. With
+  // "remoteLogging" in time-based mode the devices log on their own and there is no local run.
   bool Start();
+
+  // StopLocalRun; without a local run, ends the logging of all devices. Whether there was something
+  // to stop. The delegate has heard OnCollectionEnded once when this returns true on the loop.
   bool Stop();
 
-  // Keeps the values of one event. Any thread.
+  // Ends the local run and waits for its thread. True also for a run that has ended by itself and
+  // wasn't stopped yet; false when there is none. From inside a call to the delegate it doesn't
+  // wait: the run ends after that pass, and is then one that has ended by itself.
+  bool StopLocalRun();
+
+  // Whether a local run is going on. Any thread.
+  bool IsRunning() const { return mRunning; }
+
+  // Asks for each sensor's value at `timestamp` (milliseconds since 1970), or for the sum or the
+  // average of that many seconds from then on; OnKeepDataReady brings them. Ignored while another
+  // keep is pending. False when no run is going on. Any thread.
   bool KeepValues(uint64_t timestamp, std::pair<int, bool> accumulateAndAverage) const;
+  // Whether a keep was pending. Any thread.
   bool CancelKeep() const;
 
+  // Runs that a device logs on its own. False for an id that the device manager doesn't know.
   bool PrepareRemoteLogging(const TimeGraphParams& params, int deviceId);
   bool RetrieveRemoteData(int deviceId, int runNumber, bool deleteAfterwards);
   bool DeleteRemoteData(int deviceId);
+  // Puts what was retrieved into the latest data set; false when no sensor had anything.
   bool DistributeRemoteData();
 
   // Writes the mode and its parameters into the document's settings, or into those of the latest
@@ -85,6 +117,23 @@ class DataCollection {
   using AllParams =
       std::tuple<TimeGraphParams, EventsModeParams, DropCountingParams, PhotogateTimingParams>;
 
+  using SensorList = std::vector<std::shared_ptr<Sensor>>;
+  struct Run;
+
+  std::shared_ptr<const SensorList> Sensors() const EXCLUDES(mSensorsMutex);
+  // A record, whatever the mode.
+  template <class Params>
+  Params ParamsOf() const EXCLUDES(mParamsMutex) {
+    MutexLock lock(mParamsMutex);
+    return std::get<Params>(mParams);
+  }
+
+  void CollectionThreadFunc() EXCLUDES(mWakeMutex);
+  void RunPass(Run& run);
+  void EndRun(Run& run);
+  void AskRunToEnd() EXCLUDES(mWakeMutex);
+  void Pause(double seconds) EXCLUDES(mWakeMutex);
+
   bool DescribeSettings(_QorUdmMBLBrainInfo& settings) const;
   void TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings);
   void TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings);
@@ -98,7 +147,17 @@ class DataCollection {
   AllParams mParams GUARDED_BY(mParamsMutex);
 
   mutable Mutex mSensorsMutex;
-  std::vector<std::shared_ptr<Sensor>> mSensors GUARDED_BY(mSensorsMutex);
+  std::shared_ptr<const SensorList> mSensors GUARDED_BY(mSensorsMutex);
+
+  mutable PendingKeep mKeep;
+
+  std::thread mThread;  // joinable from a start until the run was stopped on the loop
+  std::atomic<bool> mRunning{false};
+
+  // Start waits here for the thread's word, and the thread between two passes.
+  Mutex mWakeMutex;
+  Condition mWake;
+  std::optional<bool> mThreadStartOk GUARDED_BY(mWakeMutex);
 };
 
 }  // namespace qor
