@@ -385,6 +385,7 @@ class StoreCollection : public DataStoreDelegate,
 
   bool IntakeTimed(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
                    bool full, int& row) EXCLUDES(mRowsMutex);
+  bool SetCompanions(uint32_t row, const Companions& companions);
 
   DataWorld& mWorld;
   const uint32_t mDataSetId;

@@ -154,14 +154,8 @@ bool StoreCollection::AddDigitalEventData(const std::shared_ptr<Sensor>& sensor,
                                           const std::shared_ptr<Data>& data,
                                           const Companions& companions) {
   int row = 0;
-  if (!IntakeTimed(sensor, data, true, row)) return false;
-  for (const auto& [companion, measurement] : companions) {
-    const auto store = GetSensorStore(*companion);
-    if (!store || !measurement) return false;
-    store->SetData(static_cast<uint32_t>(row), measurement);
-    ReportRows(store, static_cast<uint32_t>(row), 1, true);
-  }
-  return true;
+  return IntakeTimed(sensor, data, true, row) &&
+         SetCompanions(static_cast<uint32_t>(row), companions);
 }
 
 bool StoreCollection::AppendVolumeData(const std::shared_ptr<Sensor>& dropSensor,
@@ -172,8 +166,11 @@ bool StoreCollection::AppendVolumeData(const std::shared_ptr<Sensor>& dropSensor
   const uint32_t row = dropStore->AddValue(ValueOf(*data));
   RaiseRowCount(row + 1);
   ReportRows(dropStore, row, 1, true);
+  return SetCompanions(row, companions);
+}
 
-  // One companion without a value must not move the values of later drops.
+// One companion without a value costs the others nothing.
+bool StoreCollection::SetCompanions(uint32_t row, const Companions& companions) {
   bool complete = true;
   for (const auto& [companion, measurement] : companions) {
     const auto store = GetSensorStore(*companion);

@@ -115,6 +115,11 @@ TEST_F(Intake, GateEventsBringWhatOthersMeasured) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(1, 0, 1));
   EXPECT_THAT(Values(stores[1]), ElementsAre(20, IsNan(), IsNan()));
 
+  // A companion that has nothing doesn't cost those behind it their values.
+  EXPECT_FALSE(dataSet->AddDigitalEventData(sensors[0], At(4, 0),
+                                            {{sensors[0], nullptr}, {sensors[1], At(0, 23)}}));
+  EXPECT_EQ(Values(stores[1]).back(), 23);
+
   Model without;  // a time column
   EXPECT_FALSE(without.dataSet->AddDigitalEventData(sensors[0], At(1, 1), {}));
 }
