@@ -29,6 +29,13 @@ class WeakList {
     if (item && entry != mEntries.end()) mEntries.erase(entry);
   }
 
+  bool Contains(const std::shared_ptr<T>& item) const EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    return std::any_of(mEntries.begin(), mEntries.end(), [&](const std::weak_ptr<T>& entry) {
+      return !entry.owner_before(item) && !item.owner_before(entry);
+    });
+  }
+
   // Calls the function for every observer that is alive and forgets the others.
   void ForEach(const std::function<void(std::shared_ptr<T>)>& function) const EXCLUDES(mMutex) {
     std::vector<std::shared_ptr<T>> alive;
