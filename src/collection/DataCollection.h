@@ -8,9 +8,9 @@
 #include <utility>
 #include <vector>
 
-#include "src/collection/CollectionParams.h"
 #include "src/collection/DataCollectionDelegate.h"
 #include "src/collection/passes/PendingKeep.h"
+#include "src/devices/CollectionParams.h"
 #include "src/platform/DelegateSlot.h"
 #include "src/platform/Mutex.h"
 

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "src/collection/CollectionParams.h"
+#include "src/devices/CollectionParams.h"
 #include "src/sensors/CalcColumnInfo.h"
 
 // A photogate records only when its beam is blocked and unblocked. What people want to see, such as

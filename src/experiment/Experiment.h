@@ -7,6 +7,7 @@
 
 #include "document/qor_udm.h"
 #include "src/dataworld/DataWorldHost.h"
+#include "src/devices/ExperimentCache.h"
 #include "src/experiment/UdmWrapper.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/UdmRecord.h"
@@ -28,12 +29,7 @@ class Udm;
 // Unless an operation says otherwise it runs on the experiment's loop.
 class Experiment : public DataWorldHost, public std::enable_shared_from_this<Experiment> {
  public:
-  // Something that another folder keeps with the experiment, under its own name.
-  class Cache {
-   public:
-    virtual std::string Id() const = 0;
-    virtual ~Cache() = default;
-  };
+  using Cache = ExperimentCache;
 
   // Makes an experiment with a fresh, untitled document. Wherever its last user lets go of it, it
   // ends on its loop.

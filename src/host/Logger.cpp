@@ -176,6 +176,11 @@ void Log(LogLevel level, const char* format, ...) {
   va_end(arguments);
 }
 
+bool WouldLog(LogLevel level) {
+  const Logger& logger = Logger::Instance();
+  return logger.IsEnabled() && logger.Passes(kDefaultDomain, level);
+}
+
 bool Logging() {
   return Logger::Instance().IsEnabled();
 }

@@ -44,6 +44,9 @@ class Logger {
   // Writes the text even while the logger is off; the levels still count.
   void LogAlways(LogLevel level, const char* text);
 
+  // Whether the levels let such a line through.
+  bool Passes(const char* domain, LogLevel level) const EXCLUDES(mMutex);
+
   // Nothing else is written while the logger is off.
   bool IsEnabled() const { return mEnabled; }
   void Enable(bool on) { mEnabled = on; }
@@ -61,7 +64,6 @@ class Logger {
 
  private:
   Logger();
-  bool Passes(const char* domain, LogLevel level) const EXCLUDES(mMutex);
   static void Write(const char* domain, LogLevel level, const char* format, va_list arguments)
       __attribute__((format(printf, 3, 0)));
   LogLevel Threshold(std::string_view domain) const REQUIRES(mMutex);
@@ -81,6 +83,9 @@ void Log(const char* format, ...) __attribute__((format(printf, 1, 2)));
 void Log(const std::string& text);
 // A line of any level in the default domain.
 void Log(LogLevel level, const char* format, ...) __attribute__((format(printf, 2, 3)));
+
+// Whether a line in the default domain would be written: ask before building a costly text.
+bool WouldLog(LogLevel level = LogLevel::kDebug);
 
 bool Logging();
 void EnableLogging(bool on);

@@ -3,7 +3,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "src/collection/CollectionParams.h"
+#include "src/devices/CollectionParams.h"
 #include "src/host/NaClJSON.h"
 
 namespace qor {

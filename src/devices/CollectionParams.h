@@ -143,9 +143,9 @@ bool Unmarshall(pp::VarDictionary& dictionary, const PhotogateTimingParams& in);
 
 // What the engine hands to the devices.
 struct CollectionParams {
-  double delta = 0;
+  double delta = 0.5;
   double duration = -1;
-  int32_t reserved = 0;
+  CollectionMode mode = CollectionMode::kTimeBased;
   CollectionTrigger trigger;
   bool remoteLogging = false;
   QorUdmTimeUnit units = static_cast<QorUdmTimeUnit>(1);  // seconds

@@ -1,4 +1,4 @@
-#include "src/collection/CollectionParams.h"
+#include "src/devices/CollectionParams.h"
 
 #include <algorithm>
 #include <cctype>
