@@ -1,0 +1,25 @@
+#pragma once
+
+// The USB layer as the older library has it: each function of the table under the prefix
+// FENIO_QOR_.
+
+#include "src/sdk_shared/usb/UsbLayer.h"
+
+namespace fenio_sdk {
+
+namespace usb = sdk_shared::usb;
+
+inline constexpr usb::Layer kUsbLayer(usb::kOlderDialect);
+
+}  // namespace fenio_sdk
+
+namespace sdk_shared::usb {
+
+#define USB_FUNCTION(Result, name, parameters, arguments) \
+  inline Result FENIO_QOR_##name parameters {             \
+    return fenio_sdk::kUsbLayer.name arguments;           \
+  }
+#include "src/sdk_shared/usb/UsbFunctions.inc"
+#undef USB_FUNCTION
+
+}  // namespace sdk_shared::usb
