@@ -27,14 +27,16 @@ using Convert = void (*)(double parameter, std::vector<double>& c);
 struct FitRow {
   int coefficients;  // kByDegree for the polynomial
   int maxSteps;      // for each degree of a polynomial
-  ModelFunctions model;
+  ModelFunction model;
   Domain domain = Domain::All;
   StartVectors (*startValues)(PointsView points) = nullptr;
   Convert prefit = nullptr;   // given start values into the fitted form
   Convert cleanup = nullptr;  // fitted coefficients into the reported form
   // Set for models that are fitted on x counted from its smallest value: far from x = 0 a sine's
-  // frequency and phase can't be told apart, nor can the powers of a polynomial.
+  // frequency and phase can't be told apart, nor can the powers of a polynomial, and an
+  // exponential leaves the range of numbers.
   void (*moveOrigin)(double origin, std::vector<double>& c, FitReport* report) = nullptr;
+  bool limitsExponent = false;  // also when the result is evaluated: see get_exponent_arg
 };
 
 constexpr int kByDegree = -1;
@@ -51,9 +53,11 @@ const std::array<FitRow, 21> fits{{
     {1, 100, kInverseModel, Domain::NotZero},
     {1, 100, kInverseSquaredModel, Domain::NotZero},
     {2, 100, kNthInverseModel, Domain::Positive},
-    {3, 500, kNaturalExponentModel, Domain::All, natural_exponent_xtra},
+    {3, 500, kNaturalExponentModel, Domain::All, natural_exponent_xtra, nullptr, nullptr,
+     move_natural_exponent, true},
     {2, 100, kNaturalLogModel, Domain::OneSign, natural_log_xtra},
-    {3, 500, kBase10ExponentModel, Domain::All, base10_exponent_xtra},
+    {3, 500, kBase10ExponentModel, Domain::All, base10_exponent_xtra, nullptr, nullptr,
+     move_base10_exponent, true},
     {2, 100, kBase10LogModel, Domain::OneSign, base10_log_xtra},
     {4, 100, kSineModel, Domain::All, sine_cosine_xtra, sine_prefit, sine_cleanup, move_sine},
     {4, 100, kCosineModel, Domain::All, sine_cosine_xtra, cosine_squared_prefit,
@@ -62,7 +66,7 @@ const std::array<FitRow, 21> fits{{
     {4, 100, kGaussianModel, Domain::All, gaussian_xtra},
     {4, 100, kCosineModel, Domain::All, sine_cosine_xtra, sine_prefit, cosine_cleanup, move_sine},
     {3, 100, kNaturalExponentModel, Domain::All, natural_exponent_xtra, inverse_exponent_prefit,
-     inverse_exponent_cleanup},
+     inverse_exponent_cleanup, move_natural_exponent, true},
     {5, 100, kDampedHarmonicModel, Domain::All, damped_harmonic_xtra, damped_harmonic_prefit,
      damped_harmonic_cleanup, move_damped_harmonic},
 }};
@@ -97,13 +101,24 @@ std::vector<double> bestStart(const LeastSquares& fitter, const Model& model, in
   candidates.push_back(start);
   double best = NAN;
   for (std::vector<double>& candidate : candidates) {
-    FitReport report;
-    if (!fitter.fit(model, maxSteps / 10, candidate, report)) continue;
-    if (!std::isfinite(report.rms) || report.rms >= best) continue;
-    best = report.rms;
+    const double rms = fitter.approach(model, maxSteps / 10, candidate).value_or(NAN);
+    if (!std::isfinite(rms) || rms >= best) continue;
+    best = rms;
     start = std::move(candidate);
   }
   return start;
+}
+
+// Whether the reported coefficients draw the curve that was fitted from `origin` over `length`. An
+// exponential that reaches its limit on the way differs most at one of the ends.
+bool drawsFittedCurve(const Model& model, const std::vector<double>& fitted,
+                      const std::vector<double>& reported, double origin, double length) {
+  double wanted[2], drawn[2];
+  model(fitted.data(), std::array{0.0, length}, {wanted});
+  model(reported.data(), std::array{origin, origin + length}, {drawn});
+  const double tolerance = 1e-4 * std::fabs(wanted[1] - wanted[0]) + 1e-9 * std::fabs(wanted[0]);
+  return std::fabs(drawn[0] - wanted[0]) <= tolerance &&
+         std::fabs(drawn[1] - wanted[1]) <= tolerance;
 }
 
 }  // namespace
@@ -137,21 +152,26 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
     if (guesses) row.moveOrigin(-origin, c, nullptr);
   }
 
-  const Model model{row.model.value, row.model.gradient, &parameter};
+  const Model model = [&](const double* at, std::span<const double> x, ModelOutput out) {
+    row.model(at, parameter, x, out);
+  };
   const int maxSteps = row.maxSteps * (row.coefficients == kByDegree ? degree : 1);
-  const LeastSquares fitter(usable.x, usable.y, usable.w);
+  const LeastSquares fitter(usable);
   if (row.startValues)
     c = bestStart(fitter, model, maxSteps, row.startValues({usable.x, usable.y}), std::move(c));
 
-  FitReport report;
-  if (!fitter.fit(model, maxSteps, c, report)) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
-  if (row.moveOrigin) row.moveOrigin(origin, c, &report);
+  std::optional<FitReport> report = fitter.fit(model, maxSteps, c);
+  if (!report) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
+  const std::vector<double> fitted = c;
+  if (row.moveOrigin) row.moveOrigin(origin, c, &*report);
   // At x = 0, a decay that was measured far from there may have begun at no number any more.
   if (!std::all_of(c.begin(), c.end(), [](double value) { return std::isfinite(value); }))
     return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
+  if (row.limitsExponent && !drawsFittedCurve(model, fitted, c, origin, std::ranges::max(usable.x)))
+    return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
   if (row.cleanup) row.cleanup(parameter, c);
-  return {QORANALYSIS_ERR_NO_ERROR, report.rmse(usable.x.size(), k), std::move(c),
-          std::move(report.uncertainties)};
+  return {QORANALYSIS_ERR_NO_ERROR, report->rmse(usable.x.size(), k), std::move(c),
+          std::move(report->uncertainties)};
 }
 
 }  // namespace qoranalysis

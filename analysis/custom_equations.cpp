@@ -1,10 +1,9 @@
 #include "analysis/custom_equations.h"
 
-#include <libalglib/ap.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <memory>
 
 #include "analysis/custom_fit.h"
@@ -74,16 +73,6 @@ void copyCharacters(std::string_view text, size_t room, char* out) {
   out[length] = '\0';
 }
 
-void parser_evaluateRoot(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                         double& value, void* program) {
-  value = static_cast<Program*>(program)->value(c.getcontent(), x[0]);
-}
-
-void parser_evaluateDerivative(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                               double& value, alglib::real_1d_array& gradient, void* program) {
-  value = static_cast<Program*>(program)->gradient(c.getcontent(), x[0], gradient.getcontent());
-}
-
 }  // namespace
 
 size_t getCustomNumCoefficients(size_t handle) {
@@ -112,11 +101,9 @@ CurveFit fitEquation(PointsView points, std::span<const double> w, const double*
                      size_t handle, bool useRadians) {
   EquationInfo* equation = equationOf(handle);
   if (!equation) return {QORANALYSIS_ERR_BAD_HANDLE, 0, {}, {}};
-  std::vector<double> start(equation->coefficientNames.size(), 1.0);
-  if (guesses) start.assign(guesses, guesses + start.size());
-  return custom_fit_fit(
-      points, w, start,
-      {parser_evaluateRoot, parser_evaluateDerivative, &equation->program(useRadians)});
+  Program& program = equation->program(useRadians);
+  return custom_fit_fit(points, w, guesses, equation->coefficientNames.size(),
+                        std::bind_front(&Program::evaluate, &program));
 }
 
 }  // namespace qoranalysis

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -9,9 +10,20 @@
 
 namespace qoranalysis {
 
-// Fits a model of which nothing is known: short runs on a sample of the points, from `start` and
+// Fits a model with k coefficients of which nothing is known: short runs on a sample of the points,
 // from vectors all over the range of the data, find where the long run on all points begins.
-CurveFit custom_fit_fit(PointsView points, std::span<const double> w,
-                        const std::vector<double>& start, const Model& model);
+// `guesses` is null or holds k start values. They get a long run of their own, and the search has
+// to beat it.
+CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
+                        size_t k, const Model& model);
+
+// At most 100 points, spread over all but at uneven distances: to an even sample, a sine and its
+// much faster aliases are the same.
+Points sample(const Points& all);
+
+// Calls `tryStart` with every start vector of the search and its number of steps, one at a time:
+// there can be thousands. `given` is the first.
+void forEachStart(const std::vector<double>& given, const Points& points,
+                  const std::function<void(std::vector<double>& start, int maxSteps)>& tryStart);
 
 }  // namespace qoranalysis

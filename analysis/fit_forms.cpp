@@ -1,6 +1,7 @@
 #include "analysis/fit_forms.h"
 
 #include <cmath>
+#include <numbers>
 #include <span>
 #include <vector>
 
@@ -56,6 +57,14 @@ double uncertaintyOf(const FitReport& report, const std::vector<Term>& terms) {
     for (const Term& b : terms)
       variance += a.factor * b.factor * report.covariance[a.index * count + b.index];
   return std::sqrt(variance);
+}
+
+// Multiplies the first coefficient by exp(c[rate] * distance).
+void moveExponential(double distance, size_t rate, std::vector<double>& c, FitReport* report) {
+  const double growth = std::exp(c[rate] * distance);
+  if (report)
+    report->uncertainties[0] = growth * uncertaintyOf(*report, {{0, 1}, {rate, c[0] * distance}});
+  c[0] *= growth > 0 ? growth : NAN;
 }
 
 }  // namespace
@@ -149,13 +158,17 @@ void move_quadratic(double origin, std::vector<double>& c, FitReport* report) {
   c[1] -= 2 * A * origin;
 }
 
+void move_natural_exponent(double origin, std::vector<double>& c, FitReport* report) {
+  moveExponential(origin, 2, c, report);
+}
+
+void move_base10_exponent(double origin, std::vector<double>& c, FitReport* report) {
+  moveExponential(-origin * std::numbers::ln10, 1, c, report);
+}
+
 void move_damped_harmonic(double origin, std::vector<double>& c, FitReport* report) {
-  const double growth = std::exp(c[1] * origin);
-  if (report) {
-    report->uncertainties[0] = growth * uncertaintyOf(*report, {{0, 1}, {1, c[0] * origin}});
-    report->uncertainties[3] = uncertaintyOf(*report, {{3, 1}, {2, -origin}});
-  }
-  c[0] *= growth > 0 ? growth : NAN;
+  moveExponential(origin, 1, c, report);
+  if (report) report->uncertainties[3] = uncertaintyOf(*report, {{3, 1}, {2, -origin}});
   c[3] -= c[2] * origin;
 }
 

@@ -25,6 +25,8 @@ void inverse_exponent_cleanup(double, std::vector<double>& c);
 // report.
 void move_quadratic(double origin, std::vector<double>& c, FitReport* report);
 void move_polynomial(double origin, std::vector<double>& c, FitReport* report);
+void move_natural_exponent(double origin, std::vector<double>& c, FitReport* report);
+void move_base10_exponent(double origin, std::vector<double>& c, FitReport* report);
 void move_sine(double origin, std::vector<double>& c, FitReport* report);
 void move_damped_harmonic(double origin, std::vector<double>& c, FitReport* report);
 

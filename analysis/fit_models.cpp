@@ -1,7 +1,5 @@
 #include "analysis/fit_models.h"
 
-#include <libalglib/ap.h>
-
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -242,44 +240,36 @@ struct DampedHarmonic {
   }
 };
 
-template <class Model>
-void valueOf(const alglib::real_1d_array& c, const alglib::real_1d_array& x, double& value,
-             void* given) {
-  value = Model::value(c.getcontent(), x[0], *static_cast<const double*>(given));
-}
-
-template <class Model>
-void gradientOf(const alglib::real_1d_array& c, const alglib::real_1d_array& x, double& value,
-                alglib::real_1d_array& gradient, void* given) {
-  value =
-      Model::at(c.getcontent(), x[0], *static_cast<const double*>(given), gradient.getcontent());
-}
-
-template <class Model>
-constexpr ModelFunctions functionsOf() {
-  return {valueOf<Model>, gradientOf<Model>};
+template <class Form>
+void evaluate(const double* c, double given, std::span<const double> x, ModelOutput out) {
+  if (!out.gradients) {
+    for (size_t i = 0; i < x.size(); ++i) out.values[i] = Form::value(c, x[i], given);
+    return;
+  }
+  for (size_t i = 0; i < x.size(); ++i)
+    out.values[i] = Form::at(c, x[i], given, out.gradients + i * out.stride);
 }
 
 }  // namespace
 
-constinit const ModelFunctions kProportionalModel = functionsOf<Proportional>();
-constinit const ModelFunctions kLinearModel = functionsOf<Linear>();
-constinit const ModelFunctions kQuadraticModel = functionsOf<Quadratic>();
-constinit const ModelFunctions kPolynomialModel = functionsOf<Polynomial>();
-constinit const ModelFunctions kPowerModel = functionsOf<Power>();
-constinit const ModelFunctions kVariablePowerModel = functionsOf<VariablePower>();
-constinit const ModelFunctions kInverseModel = functionsOf<Inverse>();
-constinit const ModelFunctions kInverseSquaredModel = functionsOf<InverseSquared>();
-constinit const ModelFunctions kNthInverseModel = functionsOf<NthInverse>();
-constinit const ModelFunctions kNaturalExponentModel = functionsOf<NaturalExponent>();
-constinit const ModelFunctions kNaturalLogModel = functionsOf<NaturalLog>();
-constinit const ModelFunctions kBase10ExponentModel = functionsOf<Base10Exponent>();
-constinit const ModelFunctions kBase10LogModel = functionsOf<Base10Log>();
-constinit const ModelFunctions kSineModel = functionsOf<Sine>();
-constinit const ModelFunctions kCosineModel = functionsOf<Cosine>();
-constinit const ModelFunctions kNormalizedGaussianModel = functionsOf<NormalizedGaussian>();
-constinit const ModelFunctions kGaussianModel = functionsOf<Gaussian>();
-constinit const ModelFunctions kDampedHarmonicModel = functionsOf<DampedHarmonic>();
+constinit const ModelFunction kProportionalModel = evaluate<Proportional>;
+constinit const ModelFunction kLinearModel = evaluate<Linear>;
+constinit const ModelFunction kQuadraticModel = evaluate<Quadratic>;
+constinit const ModelFunction kPolynomialModel = evaluate<Polynomial>;
+constinit const ModelFunction kPowerModel = evaluate<Power>;
+constinit const ModelFunction kVariablePowerModel = evaluate<VariablePower>;
+constinit const ModelFunction kInverseModel = evaluate<Inverse>;
+constinit const ModelFunction kInverseSquaredModel = evaluate<InverseSquared>;
+constinit const ModelFunction kNthInverseModel = evaluate<NthInverse>;
+constinit const ModelFunction kNaturalExponentModel = evaluate<NaturalExponent>;
+constinit const ModelFunction kNaturalLogModel = evaluate<NaturalLog>;
+constinit const ModelFunction kBase10ExponentModel = evaluate<Base10Exponent>;
+constinit const ModelFunction kBase10LogModel = evaluate<Base10Log>;
+constinit const ModelFunction kSineModel = evaluate<Sine>;
+constinit const ModelFunction kCosineModel = evaluate<Cosine>;
+constinit const ModelFunction kNormalizedGaussianModel = evaluate<NormalizedGaussian>;
+constinit const ModelFunction kGaussianModel = evaluate<Gaussian>;
+constinit const ModelFunction kDampedHarmonicModel = evaluate<DampedHarmonic>;
 
 double get_exponent_arg(double r, double x) {
   const double argument = r * x;

@@ -1,28 +1,26 @@
 #pragma once
 
-#include <memory>
+#include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
-namespace alglib {
-class real_1d_array;
-}
+#include "analysis/points.h"
 
 // The one place that runs the non-linear least-squares fitter.
 namespace qoranalysis {
 
-// The fitter's two callbacks: a model's value, and its value with the derivatives by coefficient,
-// at x[0]. They are called for every point of every step, so a model implements them directly.
-using ValueCallback = void (*)(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                               double& value, void* context);
-using GradientCallback = void (*)(const alglib::real_1d_array& c, const alglib::real_1d_array& x,
-                                  double& value, alglib::real_1d_array& gradient, void* context);
-
-struct Model {
-  ValueCallback value;
-  GradientCallback gradient;
-  void* context;
+// Where a model puts what it works out for a run of points.
+struct ModelOutput {
+  double* values;
+  // Null when only values are wanted. The derivatives by coefficient at point i begin at
+  // gradients[i * stride].
+  double* gradients = nullptr;
+  size_t stride = 0;
 };
+
+// Works a model with the coefficients `c` out at every x.
+using Model = std::function<void(const double* c, std::span<const double> x, ModelOutput out)>;
 
 struct FitReport {
   double rms;  // weighted when the points are
@@ -34,21 +32,25 @@ struct FitReport {
   double rmse(size_t points, size_t coefficients) const;
 };
 
-// A set of points to fit one model to, as often as needed.
+// A set of points to fit models to, as often as needed.
+//
+// Both fits start from the coefficients `c` and leave the fitted ones there. Running out of steps
+// is a success. They give nothing, with `c` untouched, when the fitter gives up: the start isn't
+// finite, or the model becomes infinite on the way.
 class LeastSquares {
  public:
-  // All values are finite. `w` is empty for equal weights.
-  LeastSquares(std::span<const double> x, std::span<const double> y, std::span<const double> w);
-  ~LeastSquares();
+  // All values are finite, and the points outlive this object.
+  explicit LeastSquares(const Points& points) : mPoints(points) {}
 
-  // Runs from the coefficients `c` and leaves the fitted ones there. Running out of steps is a
-  // success. False, with `c` untouched, when the fitter gives up: the start isn't finite, or the
-  // model becomes infinite on the way.
-  bool fit(const Model& model, int maxSteps, std::vector<double>& c, FitReport& report) const;
+  // For comparing start vectors: gives the root mean square of the weighted residuals.
+  std::optional<double> approach(const Model& model, int maxSteps, std::vector<double>& c) const;
+
+  // Approaches, then settles on the minimum also where coefficients can nearly stand in for each
+  // other, and says how well the points determine them. Needs as many points as coefficients.
+  std::optional<FitReport> fit(const Model& model, int maxSteps, std::vector<double>& c) const;
 
  private:
-  struct Points;
-  std::unique_ptr<const Points> mPoints;
+  const Points& mPoints;
 };
 
 }  // namespace qoranalysis

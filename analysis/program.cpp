@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <functional>
 
 #include "analysis/expression.h"
 
@@ -69,26 +70,50 @@ Program::Program(const Node& root, std::span<const std::shared_ptr<Node>> deriva
   for (const auto& derivative : derivatives) mGradientSlots.push_back(builder.compile(*derivative));
 }
 
-double Program::run(const double* coefficients, double x, size_t end) {
-  double* slots = mSlots.data();
-  std::copy_n(coefficients, mCoefficientCount, slots);
-  slots[mCoefficientCount] = x;
-  for (const Operation* op = mOperations.data(); op != mOperations.data() + end; ++op)
-    slots[op->result] = applyOperator(op->type, slots[op->a], slots[op->b]);
-  return slots[mValueSlot];
-}
-
 double Program::value(const double* coefficients, double x) {
-  return run(coefficients, x, mValueEnd);
+  double result = 0;
+  evaluate(coefficients, {&x, 1}, {&result});
+  return result;
 }
 
-double Program::gradient(const double* coefficients, double x, double* gradient) {
-  const double value = run(coefficients, x, mOperations.size());
-  for (uint32_t slot : mGradientSlots) {
-    const double derivative = mSlots[slot];
-    *gradient++ = std::isfinite(derivative) ? derivative : 0;
+void Program::evaluate(const double* coefficients, std::span<const double> x, ModelOutput out) {
+  if (mBlocks.empty())
+    for (const double value : mSlots) mBlocks.insert(mBlocks.end(), kBlock, value);
+  for (size_t j = 0; j < mCoefficientCount; ++j)
+    std::fill_n(block(j), std::min(kBlock, x.size()), coefficients[j]);
+
+  const auto operations =
+      std::span(mOperations).first(out.gradients ? mOperations.size() : mValueEnd);
+  for (size_t first = 0; first < x.size(); first += kBlock) {
+    const size_t count = std::min(kBlock, x.size() - first);
+    std::copy_n(&x[first], count, block(mCoefficientCount));
+    for (const Operation& operation : operations) run(operation, count);
+    std::copy_n(block(mValueSlot), count, out.values + first);
+    for (size_t j = 0; out.gradients && j < mGradientSlots.size(); ++j) {
+      const double* derivatives = block(mGradientSlots[j]);
+      for (size_t i = 0; i < count; ++i)
+        out.gradients[(first + i) * out.stride + j] =
+            std::isfinite(derivatives[i]) ? derivatives[i] : 0;
+    }
   }
-  return value;
+}
+
+void Program::run(const Operation& operation, size_t count) {
+  const double *a = block(operation.a), *b = block(operation.b);
+  double* result = block(operation.result);
+  const auto each = [&](auto apply) { std::transform(a, a + count, b, result, apply); };
+  switch (operation.type) {
+    case OperatorType::kAdd:
+      return each(std::plus());
+    case OperatorType::kSubtract:
+      return each(std::minus());
+    case OperatorType::kMultiply:
+      return each(std::multiplies());
+    case OperatorType::kDivide:
+      return each(std::divides());
+    default:
+      return each([&](double u, double v) { return applyOperator(operation.type, u, v); });
+  }
 }
 
 uint32_t ProgramBuilder::compile(const Node& node) {

@@ -9,6 +9,7 @@
 #include <unordered_map>
 #include <vector>
 
+#include "analysis/least_squares.h"
 #include "analysis/numeric.h"
 #include "analysis/tokenizer.h"
 
@@ -30,9 +31,9 @@ class Program {
 
   double value(const double* coefficients, double x);
 
-  // The value; and the derivatives in `gradient`, in which an entry that isn't finite is 0: x^B
-  // has a value at x = 0, but the rule for its derivative has none there.
-  double gradient(const double* coefficients, double x, double* gradient);
+  // The values, and the derivatives if they are asked for, at every x. A derivative that isn't
+  // finite is 0: x^B has a value at x = 0, but the rule for its derivative has none there.
+  void evaluate(const double* coefficients, std::span<const double> x, ModelOutput out);
 
  private:
   friend class ProgramBuilder;
@@ -44,11 +45,16 @@ class Program {
     uint32_t result;
   };
 
-  double run(const double* coefficients, double x, size_t end);
+  // Each operation is done for this many points in turn.
+  static constexpr size_t kBlock = 128;
+
+  double* block(size_t slot) { return &mBlocks[slot * kBlock]; }
+  void run(const Operation& operation, size_t count);
 
   size_t mCoefficientCount;
   // The coefficients, the variable, then numbers and results as they were first needed.
   std::vector<double> mSlots;
+  std::vector<double> mBlocks;  // kBlock values for each slot
   std::vector<Operation> mOperations;
   size_t mValueEnd = 0;  // the operations that the value alone needs come first
   uint32_t mValueSlot = 0;

@@ -95,8 +95,10 @@ StartVectors log_xtra(PointsView points, double unit) {
   return found;
 }
 
-// Replaces sorted points by as many at even distances on the lines between them.
-void spaceEvenly(std::vector<double>& x, std::vector<double>& y) {
+// Replaces sorted points by as many at even distances on the lines between them. A long
+// gap gets the level `middle` instead: a line across it would look like a slow wave.
+void spaceEvenly(std::vector<double>& x, std::vector<double>& y, double middle) {
+  constexpr double kLongGap = 8;  // steps; chance alone seldom leaves more
   const std::vector<double> fromX = x, fromY = y;
   const double step = (x.back() - x.front()) / static_cast<double>(x.size() - 1);
   size_t next = 1;
@@ -105,7 +107,7 @@ void spaceEvenly(std::vector<double>& x, std::vector<double>& y) {
     while (next + 1 < fromX.size() && fromX[next] < x[i]) ++next;
     const double width = fromX[next] - fromX[next - 1];
     const double part = width > 0 ? (x[i] - fromX[next - 1]) / width : 0;
-    y[i] = fromY[next - 1] + part * (fromY[next] - fromY[next - 1]);
+    y[i] = width > kLongGap * step ? middle : std::lerp(fromY[next - 1], fromY[next], part);
   }
 }
 
@@ -165,7 +167,7 @@ StartVectors sine_cosine_xtra(PointsView points) {
   const double span = x.back() - x.front();
   std::vector<double> frequencies{swings / span * kPi,
                                   (swings >= 3 ? swings - 2 : swings - 1) / span * kPi};
-  if (!isConstantDelta(x.data(), n)) spaceEvenly(x, y);
+  if (!isConstantDelta(x.data(), n)) spaceEvenly(x, y, (low + high) / 2);
   QORAnalysis_FFTInput input = QORAnalysis_initFFTInput(x.data(), y.data(), n, nullptr, nullptr);
   input.isSorted = true;
   const QORAnalysis_FFTResult spectrum = QORAnalysis_fft(&input, false);

@@ -1,10 +1,10 @@
-// Curve fits and spectra against the numeric library alone: the same runs from the same start
-// vectors with models written by hand, and the bare transform of the same padded length. And the
-// JSON text of a large fit against the fit.
+// Curve fits and spectra against the numeric library alone: its `lsfitfit`, the same runs from the
+// same start vectors with models written by hand, and the bare transform of the same padded length.
+// And the JSON text of a large fit against the fit.
 //
-// Prints the time for a point, then the ratio. Aims: built-in models within 1.1 times, typed
-// equations within 2 times, spectra within 1.2 times, reading the JSON text within 1 time of the
-// fit.
+// Prints the time for a point, then the ratio. Aims: built-in models at most 0.6 at 200 points and
+// 0.35 at 100,000, typed equations at most 0.8, spectra within 1.2 times, reading the JSON text
+// within 1 time of the fit.
 
 #include <libalglib/fasttransforms.h>
 #include <libalglib/interpolation.h>
@@ -167,10 +167,45 @@ double Run(const Case& model, const alglib::real_2d_array& x, const real_1d_arra
   return info > 0 ? report.rmserror : INFINITY;
 }
 
+// Runs on one set of points, and where the best of them has ended.
+class BareSearch {
+ public:
+  BareSearch(const Case& model, const Values& x, const Values& y)
+      : mModel(model), mBest(model.truth.size(), 1.0) {
+    mX.setcontent(static_cast<alglib::ae_int_t>(x.size()), 1, x.data());
+    mY.setcontent(static_cast<alglib::ae_int_t>(y.size()), y.data());
+  }
+
+  void Try(const Values& start, int steps) try {
+    real_1d_array c;
+    c.setcontent(static_cast<alglib::ae_int_t>(start.size()), start.data());
+    const double rms = Run(mModel, mX, mY, steps, c);
+    sResult = rms;
+    if (!(rms < mError)) return;
+    mError = rms;
+    mBest.assign(c.getcontent(), c.getcontent() + c.length());
+  } catch (const alglib::ap_error&) {
+    // A start at which the model has no value.
+  }
+
+  const Values& Best() const { return mBest; }
+
+ private:
+  const Case& mModel;
+  alglib::real_2d_array mX;
+  real_1d_array mY;
+  Values mBest;
+  double mError = INFINITY;
+};
+
+int RoundsFor(const Values& x) {
+  return x.size() < 10000 ? 15 : 3;
+}
+
 void CompareBuiltIn(const Case& model, Values x, Values y) {
-  const auto count = static_cast<alglib::ae_int_t>(x.size());
-  const bool shifted =
-      model.type == QORANALYSIS_FIT_SINE || model.type == QORANALYSIS_FIT_QUADRATIC;
+  const bool shifted = model.type == QORANALYSIS_FIT_SINE ||
+                       model.type == QORANALYSIS_FIT_QUADRATIC ||
+                       model.type == QORANALYSIS_FIT_NATURAL_EXPONENT;
   Values fittedX = x;
   if (shifted)
     for (double& value : fittedX) value -= x[0];
@@ -185,39 +220,30 @@ void CompareBuiltIn(const Case& model, Values x, Values y) {
         sResult = QORAnalysis_fit(&input, false).rmse;
       },
       [&] {
-        alglib::real_2d_array points;
-        real_1d_array values, best;
-        points.setcontent(count, 1, fittedX.data());
-        values.setcontent(count, y.data());
-        double error = INFINITY;
-        best.setcontent(static_cast<alglib::ae_int_t>(starts[0].size()), starts[0].data());
-        for (const Values& start : starts) {
-          if (starts.size() == 1) break;
-          real_1d_array c;
-          c.setcontent(static_cast<alglib::ae_int_t>(start.size()), start.data());
-          const double rms = Run(model, points, values, model.steps / 10, c);
-          if (rms < error) error = rms, best = c;
-        }
-        sResult = Run(model, points, values, model.steps, best);
+        BareSearch search(model, fittedX, y);
+        if (starts.size() > 1)
+          for (const Values& start : starts) search.Try(start, model.steps / 10);
+        search.Try(search.Best(), model.steps);
       },
-      15);
+      RoundsFor(x));
 }
 
-// The same search, once with the compiled equation and once with the functions written by hand.
+// The same sample and start vectors, then one run on all points.
 void CompareTyped(const Case& model, const char* equation, Values x, Values y) {
   const auto parsed = QORAnalysis_parseEquation(equation, "x", false);
-  const Values start(model.truth.size(), 1.0);
+  const qoranalysis::Points all{x, y, {}}, some = qoranalysis::sample(all);
   CompareWithFloor(
       equation, static_cast<double>(x.size()),
       [&] {
         sResult = qoranalysis::fitEquation({x, y}, {}, nullptr, parsed.handle, true).rmse;
       },
       [&] {
-        sResult =
-            qoranalysis::custom_fit_fit({x, y}, {}, start, {model.value, model.gradient, nullptr})
-                .rmse;
+        BareSearch search(model, some.x, some.y);
+        qoranalysis::forEachStart(Values(model.truth.size(), 1.0), some,
+                                  [&](Values& start, int steps) { search.Try(start, steps); });
+        BareSearch(model, x, y).Try(search.Best(), 50);
       },
-      15);
+      RoundsFor(x));
   QORAnalysis_releaseHandle(parsed.handle);
 }
 
@@ -298,7 +324,7 @@ void CompareJson(const Case& model, size_t count) {
 }  // namespace
 
 int main() {
-  for (const size_t count : {200, 10000}) {
+  for (const size_t count : {200, 100000}) {
     std::printf("%zu points\n", count);
     const Values x = Sequence(count, 2, 12);
     for (const Case& model : kCases)

@@ -209,7 +209,8 @@ TEST(Derivative, AgreesWithDifferencesInBothAngleUnits) {
     for (const bool radians : {true, false}) {
       Program program(*root, derivatives, radians);
       Values c{0.3, 0.6, 0.9}, gradient(3);
-      const double value = program.gradient(c.data(), 0.7, gradient.data());
+      double value = 0;
+      program.evaluate(c.data(), Values{0.7}, {&value, gradient.data(), 3});
       if (!(std::fabs(value) < 1e6)) continue;  // too large to see small changes in
       EXPECT_EQ(value, program.value(c.data(), 0.7));
       for (size_t i = 0; i < 3; ++i) {
@@ -279,7 +280,7 @@ TEST(EquationFit, PassesOverWhatIsNoNumber) {
   const auto fit = equation.fit({0, 1, nan, 2, 3}, {1, 3, 0, 5, nan});
   EXPECT_NEAR(fit.coefficients[0], 2, 1e-9);
   EXPECT_NEAR(fit.coefficients[1], 1, 1e-9);
-  EXPECT_EQ(equation.fit({}, {}).status, 2);
+  EXPECT_EQ(equation.fit({}, {}).status, 1);
   EXPECT_FALSE(std::isfinite(equation.fit({0, 1}, {1, 3}).rmse));
 }
 
