@@ -17,15 +17,31 @@
 namespace qor::electron {
 namespace {
 
+// Clears the pending exception. Empty when it has no message, or none can be read any more.
+std::string TakeExceptionMessage(napi_env env) {
+  napi_value exception = nullptr;
+  napi_value message = nullptr;
+  char text[512] = "";
+  if (napi_get_and_clear_last_exception(env, &exception) == napi_ok &&
+      napi_get_named_property(env, exception, "message", &message) == napi_ok) {
+    napi_get_value_string_utf8(env, message, text, sizeof text, nullptr);
+  }
+  napi_get_and_clear_last_exception(env, &exception);  // asking for the message may throw, too
+  return text;
+}
+
 // Runs on the host's thread for each text, in the order of sending. Without an environment the host
-// is going away, and the text with it.
+// is going away, and the text with it. These are the plain calls: in a worker that is being ended
+// every call fails, and the C++ wrappers abort the process when they can't even make their error.
 void Deliver(Napi::Env env, Napi::Function callback, std::nullptr_t*, std::string* text) {
   const std::unique_ptr<std::string> owned(text);
   if (env == nullptr) return;
-  try {
-    callback.Call({Napi::String::New(env, *text)});
-  } catch (const Napi::Error& e) {
-    Log("Napi::Error (jsCallback.Call) %s", e.Message().c_str());
+  napi_value receiver = nullptr;
+  napi_value argument = nullptr;
+  if (napi_get_undefined(env, &receiver) != napi_ok ||
+      napi_create_string_utf8(env, text->data(), text->size(), &argument) != napi_ok ||
+      napi_call_function(env, receiver, callback, 1, &argument, nullptr) != napi_ok) {
+    Log("Napi::Error (jsCallback.Call) %s", TakeExceptionMessage(env).c_str());
   }
 }
 

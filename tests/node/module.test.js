@@ -149,6 +149,30 @@ test('serves one environment at a time', async () => {
   host = new Host();
 });
 
+test('ends only the worker that is ended while messages arrive', () => {
+  const endings = {
+    'terminate()': ['parentPort.postMessage(0)', "worker.once('message', () => worker.terminate())"],
+    'process.exit()': ['process.exit(0)', ''],
+  };
+  for (const [name, [inCallback, inParent]] of Object.entries(endings)) {
+    const inWorker = `
+      const m = require(${root});
+      const { parentPort } = require('node:worker_threads');
+      const ask = () => m.postMessage('{"jsonrpc":"2.0","id":1,"method":"echomsg"}');
+      m.startup(() => { ask(); ${inCallback}; });
+      for (let i = 0; i < 1000; ++i) ask();`;
+    const program = `
+      const { Worker } = require('node:worker_threads');
+      (function start(left) {
+        if (left === 0) return console.log('alive');
+        const worker = new Worker(${JSON.stringify(inWorker)}, { eval: true });
+        worker.on('exit', () => start(left - 1));
+        ${inParent};
+      })(5);`;
+    assert.deepEqual(run(program), { status: 0, stdout: 'alive\n' }, name);
+  }
+});
+
 test('stops in the middle of its answers', () => {
   host.close();
   for (let round = 0; round < 300; ++round) {
