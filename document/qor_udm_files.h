@@ -58,7 +58,9 @@ struct _QorUdmExportOptions {
 //
 // The file is replaced in one step once everything has been written: whatever goes wrong, the
 // answer is false and the old file is still there, whole. Its mode, and a symbolic link that leads
-// to it, stay. Attachments go along, also to a new path.
+// to it, stay. Attachments go along, also to a new path. While the archive that holds them is out
+// of reach the answer is false and the document stays where it lives; only where the path names no
+// file yet, what can be saved is left there.
 bool qor_udm_document_write(QorUdmDocumentId document, const char* path);
 
 // Writes bare XML (also for a document that lives in an archive) or CSV.
@@ -78,7 +80,8 @@ bool qor_udm_document_update_file_format(QorUdmDocumentId document);
 // Attachments: files that travel inside a document's archive, such as movies
 
 // A name is stored with at most 92 bytes. A longer one is found by its whole text all the same,
-// but two names that are stored alike cannot both be used.
+// but two names that are stored alike cannot both be used. One that leads out of the archive's
+// folder, by a step ".." or a leading "/", is refused.
 
 // 0 when there is no such attachment.
 uint32_t qor_udm_document_get_attachment_size(QorUdmDocumentId document, const char* name);
@@ -187,8 +190,8 @@ void qor_udm_setup_mtar_io(MtarOpen open, MtarRead read, MtarWrite write, MtarSe
 // The imported JSON document format
 
 // Fills a document that has just been created from the bytes of such a file, in 8-bit text or in
-// UTF-16. False when header or table of contents can't be read; what can't be read further on is
-// logged and left out. The caller frees the document when the answer is false.
+// UTF-16. False when header, table of contents, data sets or columns can't be read; what else can't
+// be read is logged and left out. The caller frees the document when the answer is false.
 bool kbw_parse_document(QorUdmDocumentId document, const void* bytes, uint32_t length);
 
 enum JsonTokenType : uint32_t {

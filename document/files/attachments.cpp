@@ -32,6 +32,14 @@ std::string stored_name(std::string_view name) {
   return stored;
 }
 
+// Whether a tool that unpacks the archive would leave its folder for this member.
+bool leads_outside(std::string member) {
+  std::replace(member.begin(), member.end(), '\\', '/');
+  member += '/';
+  const bool is_absolute = member.size() > kPrefix.size() + 1 && member[kPrefix.size()] == '/';
+  return is_absolute || member.find("/../") != member.npos;
+}
+
 // Whether the attachment is the one of that name, of which the archive may hold only a part.
 bool is_called(const QorUdmAttachment& attachment, std::string_view name) {
   return attachment.given_name.empty() || attachment.given_name == name;
@@ -137,7 +145,8 @@ int write_parts(const std::vector<Part>& parts, MtarArchive* old_archive, MtarAr
 struct SavePlan {
   std::vector<Part> parts = {};
   std::vector<const QorUdmAttachment*> lost = {};
-  bool complete = true;  // every attachment is written as it should be
+  bool out_of_reach = false;  // the lost ones may still be in the old archive
+  bool complete = true;       // every attachment is written as it should be
   uint64_t length = 0;
 };
 
@@ -158,10 +167,9 @@ bool find_bytes(const QorUdmAttachment& attachment, const Members& old_members, 
   return true;
 }
 
-// Plans where each attachment comes from. False when there are some that only the file which is
-// about to be replaced may still hold.
-bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
-                bool replaces_old_archive, SavePlan* plan) {
+// Plans where each attachment comes from.
+void plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
+                SavePlan* plan) {
   Members old_members;
   int old_end = old_archive->Error();
   if (old_end == MTAR_ESUCCESS) {
@@ -178,11 +186,10 @@ bool plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* o
       plan->parts.push_back(std::move(part));
     } else if (!attachment.dirty) {
       UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
-      if (old_end != MTAR_ENULLRECORD && replaces_old_archive) return false;
+      plan->out_of_reach = old_end != MTAR_ENULLRECORD;
       plan->lost.push_back(&attachment);
     }
   }
-  return true;
 }
 
 int write_archive(const std::string& path, const SavePlan& plan, MtarArchive* old_archive,
@@ -240,7 +247,9 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
 
   SavePlan plan = {.length = archive_member_length(xml.size()) + 2 * archive_member_length(0)};
   OpenArchive old_archive(old_path, "r");
-  if (!plan_parts(attachments, &old_archive, qor::IsSameFile(old_path, target), &plan)) {
+  plan_parts(attachments, &old_archive, &plan);
+  uint64_t target_size = 0;
+  if (plan.out_of_reach && (target == old_path || qor::GetFileSize(target, &target_size))) {
     return false;
   }
   if (plan.length > std::numeric_limits<uint32_t>::max()) {
@@ -254,6 +263,7 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
     UDM_LOG(kLogError, "mtar write failed");
     return false;
   }
+  if (plan.out_of_reach) return false;
 
   qor::WriterLock lock(document.lock);
   document.archive_path = target;
@@ -337,6 +347,10 @@ bool add_attachment(QorUdmDocumentId id, const char* name, QorUdmAttachment atta
   }
   if (attachment.name == kDocumentMember) {
     UDM_LOG(kLogError, "'%s' is the document itself", kDocumentMember);
+    return false;
+  }
+  if (leads_outside(attachment.name)) {
+    UDM_LOG(kLogError, "'%s' leads out of the archive", name);
     return false;
   }
   const auto old = std::find_if(document->attachments.begin(), document->attachments.end(),

@@ -186,7 +186,14 @@ bool kbw_parse_json_frag(Reader& reader, FragmentIndex index, uint64_t start, ui
   return false;
 }
 
-void kbw_handle_toc(Reader& reader, uint64_t toc_size) {
+// Whether a fragment is a list, or an empty value in the place of one.
+bool is_list(const Value& root) {
+  return root.Is(kJsonArray) || root.IsNull() || (root.Is(kJsonObject) && root.Size() == 0);
+}
+
+// False when the file has data sets or columns that can't be read: without them it would open as an
+// experiment that never had any. Other fragments that can't be read are left out.
+bool kbw_handle_toc(Reader& reader, uint64_t toc_size) {
   UDM_LOG(kLogProgress, "PARSING TOC (size %u)", static_cast<uint32_t>(toc_size));
   const auto whole_units = [&](uint64_t bytes) { return bytes / reader.unit * reader.unit; };
   const uint64_t base = kHeaderSize + whole_units(toc_size);
@@ -208,7 +215,9 @@ void kbw_handle_toc(Reader& reader, uint64_t toc_size) {
                              size)) {
       UDM_LOG(kLogError, "Failed to parse fragment '%s'!", name);
     }
+    if ((i == kDatasets || i == kColumns) && !is_list(reader.fragments[i].Root())) return false;
   }
+  return true;
 }
 
 // ---- Ids ----
@@ -858,7 +867,7 @@ bool kbw_parse_document(QorUdmDocumentId document_id, const void* bytes, uint32_
   const uint32_t toc_size = to_size(reader.Root(kHeader).Number("tocSize"));
   if (toc_size == 0 || !kbw_parse_json_frag(reader, kToc, kHeaderSize, toc_size)) return false;
 
-  kbw_handle_toc(reader, toc_size);
+  if (!kbw_handle_toc(reader, toc_size)) return false;
   kbw_seed_id(reader);
   kbw_handle_dw_meta(reader);
   kbw_handle_dc_settings(reader);

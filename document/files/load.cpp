@@ -7,6 +7,7 @@
 #include <cstdlib>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "document/internal/Blocks.h"
@@ -27,15 +28,42 @@ int read_source(void* source, char* buffer, int size) {
   return (*static_cast<const TextSource*>(source))({buffer, static_cast<size_t>(size)});
 }
 
-// The library writes no entities. Others may use them to blow up a small text or to reach for
-// files.
-void refuse_entity(void* context, const xmlChar*, int, const xmlChar*, const xmlChar*, xmlChar*) {
-  UDM_LOG(kLogError, "The document declares entities");
-  xmlStopParser(static_cast<xmlParserCtxtPtr>(context));
+// The library declares nothing in a document type. Others may do so to blow up a small text, with
+// entities or the defaults of attributes, or to reach for files.
+void refuse_internal_subset(void* user_data, const xmlChar*, const xmlChar*, const xmlChar*) {
+  const auto context = static_cast<xmlParserCtxtPtr>(user_data);
+  xmlParserInputGrow(context->input, INPUT_CHUNK);
+  if (*context->input->cur != '[') return;
+  UDM_LOG(kLogError, "The document has an internal DTD subset");
+  xmlStopParser(context);
 }
 
 // Keeps errors from the handler that the process may have set for itself.
 void ignore_error(void*, xmlErrorPtr) {}
+
+// The element after this one in document order, null after the last one below `root`.
+xmlNodePtr next_element(xmlNodePtr element, const xmlNode* root) {
+  xmlNodePtr next = xmlFirstElementChild(element);
+  while (next == nullptr && element != root) {
+    next = xmlNextElementSibling(element);
+    element = element->parent;
+  }
+  return next;
+}
+
+// Drops the blank text between elements, which a save writes anew. The parser's own option for this
+// guesses from the piece of text at hand, and takes blank rows of a column for indentation.
+void drop_indentation(xmlNodePtr root) {
+  for (xmlNodePtr element = root; element != nullptr; element = next_element(element, root)) {
+    if (xmlFirstElementChild(element) == nullptr) continue;
+    for (xmlNodePtr next = element->children; next != nullptr;) {
+      const xmlNodePtr child = std::exchange(next, next->next);
+      if (!xmlIsBlankNode(child)) continue;
+      xmlUnlinkNode(child);
+      xmlFreeNode(child);
+    }
+  }
+}
 
 // ---- Ids ----
 
@@ -49,16 +77,6 @@ uint32_t plausible_id(const xmlNode* element) {
   const bool is_id = qor::ParseWholeDouble(text_of(element, scratch), &number) && number >= 0 &&
                      number <= INT32_MAX;
   return is_id ? static_cast<uint32_t>(number) : 0;
-}
-
-// The element after this one in document order, null after the last one below `root`.
-xmlNodePtr next_element(xmlNodePtr element, const xmlNode* root) {
-  xmlNodePtr next = xmlFirstElementChild(element);
-  while (next == nullptr && element != root) {
-    next = xmlNextElementSibling(element);
-    element = element->parent;
-  }
-  return next;
 }
 
 uint32_t highest_id(xmlNodePtr root) {
@@ -231,17 +249,20 @@ xmlDocPtr parse_document_text(const TextSource& source) {
   const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(),
                                                                              &xmlFreeParserCtxt);
   if (context == nullptr) return nullptr;
-  context->sax->entityDecl = refuse_entity;
+  context->sax->internalSubset = refuse_internal_subset;
   context->sax->serror = ignore_error;
   // A long column is one long text, which the parser takes for an attack unless it is told not to.
-  constexpr int kOptions = XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOBLANKS |
-                           XML_PARSE_NOCDATA | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
+  constexpr int kOptions = XML_PARSE_HUGE | XML_PARSE_NONET | XML_PARSE_NOCDATA |
+                           XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
   const xmlDocPtr tree =
       xmlCtxtReadIO(context.get(), read_source, nullptr, const_cast<TextSource*>(&source), nullptr,
                     nullptr, kOptions);
-  if (tree != nullptr && xmlDocGetRootElement(tree) != nullptr) return tree;
-  xmlFreeDoc(tree);
-  return nullptr;
+  if (tree == nullptr || xmlDocGetRootElement(tree) == nullptr) {
+    xmlFreeDoc(tree);
+    return nullptr;
+  }
+  drop_indentation(xmlDocGetRootElement(tree));
+  return tree;
 }
 
 QorUdmDocumentId qor_udm_document_load(xmlDocPtr tree, const char* path) {

@@ -12,8 +12,8 @@ namespace udm {
 // Fills the buffer with the next bytes of a text; returns how many, 0 at its end, or -1.
 using TextSource = std::function<int(std::span<char> buffer)>;
 
-// Parses a document's text, of any size. Nothing outside the text is read, and a text that declares
-// entities is refused. Null on failure.
+// Parses a document's text, of any size. Nothing outside the text is read, and a text with an
+// internal DTD subset is refused. Null on failure.
 xmlDocPtr parse_document_text(const TextSource& source);
 
 // Makes an open document of a tree, which it takes over. What the tree lacks is logged and left

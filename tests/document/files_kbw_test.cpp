@@ -175,7 +175,7 @@ TEST(ImportedJson, ReadsNothingOutsideTheInput) {
     for (const size_t size : {file.size(), file.size() - 40, size_t{1100}, size_t{1024}}) {
       const std::vector<char> bytes(file.begin(), file.begin() + size);
       const OwnedDocument document(Import(std::string(bytes.begin(), bytes.end())));
-      EXPECT_EQ(document != 0, size > 1100) << size;
+      EXPECT_EQ(document != 0, size == file.size()) << size;
     }
     EXPECT_EQ(Import(file.substr(0, 1023)), 0u);
   }
@@ -183,6 +183,16 @@ TEST(ImportedJson, ReadsNothingOutsideTheInput) {
   no_table.resize(2000, ' ');
   EXPECT_EQ(Import(no_table), 0u);
   EXPECT_EQ(Import(std::string(2000, '\0')), 0u);
+}
+
+TEST(ImportedJson, FailsWhenItsDataCannotBeRead) {
+  for (const bool wide : {false, true}) {
+    const std::string file = File({{"columns", kExperiment.at("columns")}}, wide);
+    EXPECT_NE(OwnedDocument(Import(file)), 0u);
+    EXPECT_EQ(Import(file.substr(0, file.size() - 200)), 0u);
+    EXPECT_EQ(Import(File({{"datasets", "rubbish"}}, wide)), 0u);
+    EXPECT_NE(OwnedDocument(Import(File({{"columns", "[]"}, {"viewprefs", "{"}}, wide))), 0u);
+  }
 }
 
 TEST(ImportedJson, OpensFromAFile) {

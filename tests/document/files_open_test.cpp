@@ -66,6 +66,21 @@ TEST(Open, ReadsCellsAndCountsIdsOn) {
   EXPECT_EQ(qor_udm_datacell_get_double(again, 32, 0), 4.0);
 }
 
+TEST(Open, KeepsBlankRowsWhateverEndsTheLinesAndWhereverTheyLie) {
+  for (const std::string end : {"\n", "\r\n"}) {
+    for (size_t padding = 3600; padding < 4100; ++padding) {  // across the edge of a buffer
+      const OwnedDocument document(
+          FromText("<!DOCTYPE Document><Document>" + std::string(padding, ' ') +
+                   "<DataSet><ID>30</ID><DataColumn><ID>31</ID><ColumnDataType>4</ColumnDataType>" +
+                   end + "<ColumnCells>" + end + " " + end + " " + end + "3.5" + end + "high" +
+                   end + "</ColumnCells>" + end + "</DataColumn></DataSet></Document>"));
+      ASSERT_EQ(qor_udm_datacell_count(document, 31), 4u) << padding;
+      ASSERT_EQ(Take(qor_udm_datacell_get_string(document, 31, 2)), "3.5") << padding;
+      ASSERT_LT(Take(qor_udm_document_to_string(document, nullptr)).size(), padding);
+    }
+  }
+}
+
 TEST(Open, GivesObjectsWithoutAnIdOfTheirOwnANewOne) {
   const OwnedDocument document(FromText(OldDocument(
       "<DataSet><DataColumn><ID>0</ID><ColumnCells>\n1\n</ColumnCells></DataColumn></DataSet>"
@@ -101,6 +116,7 @@ TEST(Open, AnswersWhatIsNoDocument) {
       "<!DOCTYPE Document [<!ENTITY a SYSTEM \"file:///etc/passwd\">]>"
       "<Document><Version>&a;</Version></Document>",
       "<!DOCTYPE Document [<!ENTITY % a SYSTEM \"file:///etc/passwd\"> %a;]><Document/>",
+      "<!DOCTYPE Document [<!ATTLIST a xmlns:b CDATA \"long\">]><Document><a/><a/></Document>",
       "<Document>",
       "no document",
       "",

@@ -191,8 +191,36 @@ TEST(Attachments, AreNeverGivenUpForADamagedArchive) {
     // Elsewhere the document itself can still be saved.
     EXPECT_FALSE(qor_udm_document_write(document, (folder / "b.xmbl").c_str()));
     EXPECT_NE(OwnedDocument(qor_udm_document_open((folder / "b.xmbl").c_str())), 0u);
-    EXPECT_TRUE(qor_udm_document_write(document, nullptr));
+    EXPECT_FALSE(qor_udm_document_write(document, nullptr));
   }
+}
+
+TEST(Attachments, WaitForAnArchiveThatIsOutOfReach) {
+  const TemporaryFolder folder;
+  const std::string path = folder / "a.xmbl";
+  const std::string other = folder.Write("b.xmbl", "an older save");
+  const OwnedDocument document(NewDocument(path, true));
+  ASSERT_TRUE(Attach(document, "movie", "bytes"));
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  fs::rename(path, folder / "away");
+  for (int attempt = 0; attempt < 2; ++attempt) {
+    EXPECT_FALSE(qor_udm_document_write(document, other.c_str()));
+    EXPECT_FALSE(qor_udm_document_write(document, (folder / "new.xmbl").c_str()));
+    EXPECT_FALSE(qor_udm_document_write(document, nullptr));
+  }
+  EXPECT_EQ(TemporaryFolder::Read(other), "an older save");
+  EXPECT_FALSE(fs::exists(path));
+
+  fs::rename(folder / "away", path);
+  ASSERT_TRUE(qor_udm_document_write(document, other.c_str()));
+  EXPECT_EQ(Attachment(OwnedDocument(qor_udm_document_open(other.c_str())), "movie"), "bytes");
+}
+
+TEST(Attachments, StayInsideTheArchive) {
+  const OwnedDocument document(NewDocument("a.xmbl", true));
+  for (const char* name : {"..", "../a", "a/../../b", "a/..", "..\\a", "/etc/a"})
+    EXPECT_FALSE(Attach(document, name, "bytes")) << name;
+  EXPECT_TRUE(Attach(document, "clips/wait...mp4", "bytes"));
 }
 
 TEST(Attachments, AreFoundByLongNames) {
