@@ -29,12 +29,13 @@ constexpr Field kFitQualityFields[] = {
 
 // Null when everything could be written, else what went wrong.
 const char* set_manual_fit(xmlNodePtr element, const _QorUdmManualFitInfo& info) {
+  const bool sets_coefficients = (info.mask & kQorUdmManualFitMaskCoefficients) != 0;
+  if (sets_coefficients && info.coefficient_count == 0) return "Could not set manual fit coeffs.";
   if (!set_fields(element, &info, kFitFields, info.mask)) {
     return "Could not set manual fit custom eq.";
   }
-  if ((info.mask & kQorUdmManualFitMaskCoefficients) &&
-      !set_coeffs(element, info.coefficient_count, info.coefficients, info.uncertainties)) {
-    return "Could not set manual fit coeffs.";
+  if (sets_coefficients) {
+    set_coeffs(element, info.coefficient_count, info.coefficients, info.uncertainties);
   }
   set_fields(element, &info, kFitQualityFields, info.mask);
   if ((info.mask & kQorUdmManualFitMaskInfoBox) && !set_infobox_info(element, info.info_box)) {

@@ -199,7 +199,7 @@ void add_function(xmlNodePtr dataset, uint32_t model_id, uint32_t graph_id,
   add_node_int(function, Tag::FunctionModelDegree, !info.degree);
 }
 
-bool set_function(QorUdmDocument& document, xmlNodePtr function, const _QorUdmFunctionInfo& info)
+void set_function(QorUdmDocument& document, xmlNodePtr function, const _QorUdmFunctionInfo& info)
     REQUIRES(document.lock) {
   set_tag_bool(function, Tag::FunctionModelDegree, !info.degree);
   set_fields(function, &info, kFunctionQualityFields);
@@ -217,7 +217,7 @@ bool set_function(QorUdmDocument& document, xmlNodePtr function, const _QorUdmFu
     set_tag_int(function, Tag::FunctionModelType, info.equation_type);
   }
   if (info.name != nullptr) set_tag_string(function, Tag::DataObjectName, info.name);
-  return set_coeffs(function, info.coefficient_count, info.coefficients, info.uncertainties);
+  set_coeffs(function, info.coefficient_count, info.coefficients, info.uncertainties);
 }
 
 void forget_function_plot(Change& change, uint32_t model_id,
@@ -320,12 +320,15 @@ bool qor_udm_page_graph_function_model_set_info(QorUdmDocumentId doc, uint32_t m
   if (document == nullptr || info == nullptr) return false;
   Change change(*document);
   xmlNodePtr helper = find_function_helper(*document, model_id);
-  if (helper == nullptr) return false;
+  xmlNodePtr function = find_function(*document, model_id);
+  // Whatever refuses does so before the first write: half a fit would be saved as a whole one.
+  if (helper == nullptr || function == nullptr || info->coefficient_count == 0 ||
+      !set_infobox_info(helper, info->info_box)) {
+    return false;
+  }
   set_fields(helper, info, kFunctionRangeFields);
   set_fields(helper, info, kFunctionLookFields);
-  if (!set_infobox_info(helper, info->info_box)) return false;
-  xmlNodePtr function = find_function(*document, model_id);
-  if (function == nullptr || !set_function(*document, function, *info)) return false;
+  set_function(*document, function, *info);
   bump_graph(change, get_tag_uint(helper, Tag::SubordinateToID));
   return true;
 }

@@ -85,6 +85,18 @@ TEST(FunctionModel, LivesInAHiddenDataSetAndOnTheGraph) {
   EXPECT_THAT(Elements(text, "PageHelperDataCurveFit"), IsEmpty());
 }
 
+TEST(FunctionModel, StaysAsItWasWhenAChangeIsRefused) {
+  const GraphDocument document;
+  _QorUdmFunctionInfo info = document.Fit();
+  const uint32_t model = qor_udm_page_graph_function_model_add(document, document.graph, &info);
+  const std::string before = document.Text();
+  info.equation_type = 32;
+  info.range_max = 99;
+  info.coefficient_count = 0;
+  EXPECT_FALSE(qor_udm_page_graph_function_model_set_info(document, model, &info));
+  EXPECT_EQ(document.Text(), before);
+}
+
 TEST(FunctionModel, ChangesBetweenCustomAndBuiltIn) {
   const GraphDocument document;
   _QorUdmFunctionInfo info = document.Fit();

@@ -226,7 +226,7 @@ TEST(ManualFit, EachMaskBitWritesItsFields) {
   EXPECT_FALSE(qor_udm_page_manual_fit_set(document, fit, &info));
   _QorUdmManualFitInfo read;
   ASSERT_TRUE(qor_udm_page_manual_fit_get(document, fit, &read));
-  EXPECT_EQ(read.fit_type, 3);
+  EXPECT_EQ(read.fit_type, 2);
   EXPECT_EQ(read.coefficients[1], 2.5);
   qor_udm_manual_fit_destroy(&read);
 }
