@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <vector>
 
 #include "document/qor_udm_data.h"
@@ -48,6 +49,12 @@ class PinnedColumn {
 
   // Appends cells; NaN makes an empty cell. `row` (may be null) receives the first new row.
   bool Append(std::span<const double> values, uint32_t* row, bool quiet);
+
+  // The text of a text column's cell without its marks; empty when there is none.
+  std::string ReadText(uint32_t row) const;
+
+  // Writes a text column's cell as qor_udm_datacell_set_string does.
+  bool WriteText(uint32_t row, const std::string& text, bool quiet);
 
   // Says that the cells changed, as a write that isn't quiet does: for who wrote quietly because it
   // held a lock of its own.

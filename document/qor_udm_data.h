@@ -250,8 +250,8 @@ bool column_is_user_created(const _QorUdmDatacolumnInfo* info);
 
 // ---- Whole columns ----
 
-// Converts the cells between numeric and text; every other change of type fails. Empty and struck
-// marks are not carried over.
+// Converts the cells between numeric and text; every other change of type fails. Struck cells
+// stay struck; a text that doesn't begin with a number becomes an empty cell.
 bool qor_udm_datacolumn_set_data_type(QorUdmDocumentId document, uint32_t column,
                                       QorUdmColumnDataType type);
 
@@ -349,7 +349,7 @@ bool qor_udm_datacell_set_double(QorUdmDocumentId document, uint32_t column, uin
 bool qor_udm_datacell_set_doubles(QorUdmDocumentId document, uint32_t column, uint32_t first_row,
                                   const double* values, uint32_t n, bool quiet);
 
-// Text columns; an empty text fails. Always signals.
+// Text columns; an empty text fails. A struck cell stays struck. Always signals.
 bool qor_udm_datacell_set_string(QorUdmDocumentId document, uint32_t column, uint32_t row,
                                  const char* text);
 

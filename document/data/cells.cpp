@@ -125,6 +125,25 @@ bool PinnedColumn::Append(std::span<const double> values, uint32_t* row, bool qu
   });
 }
 
+std::string PinnedColumn::ReadText(uint32_t row) const {
+  std::string text;
+  with_column(mColumn, [&](Column& column, Signals&) {
+    qor::MutexLock lock(column.cells_lock);
+    const std::vector<std::string>& lines = column.cells.Lines();
+    if (row < lines.size()) text = ParseTextCell(lines[row]).text;
+    return true;
+  });
+  return text;
+}
+
+bool PinnedColumn::WriteText(uint32_t row, const std::string& text, bool quiet) {
+  return with_column(mColumn, [&](Column& column, Signals& signals) {
+    return change_cells(column, report_unless(quiet), signals, [&](Cells& cells) {
+      return cells.IsText() && replace_text(cells, row, text.c_str());
+    });
+  });
+}
+
 void PinnedColumn::SignalUpdated() const {
   with_column(mColumn, [](Column& column, Signals& signals) {
     emit_updated(signals, column);

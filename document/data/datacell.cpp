@@ -58,21 +58,24 @@ size_t row_start(std::string_view text, uint32_t row) {
   return row == 0 && start != 0 ? start : std::string_view::npos;
 }
 
-bool replace_line(Cells& cells, uint32_t row, const std::string& line) {
+}  // namespace
+
+namespace udm {
+
+bool replace_text(Cells& cells, uint32_t row, const char* text) {
+  const std::string line = one_line(text);
   if (line.empty()) {
     UDM_LOG(kLogError, "Missing required parameter.");
     return false;
   }
   if (!can_reach(cells, row)) return false;
-  cells.SetLine(row, line);
+  const bool gets_mark = row < cells.Count() && ParseTextCell(cells.Lines()[row]).struck &&
+                         !ParseTextCell(line).struck;
+  cells.SetLine(row, FormatCell(line, false, gets_mark));
   return true;
 }
 
-}  // namespace
-
 // ---- Cells in the element ----
-
-namespace udm {
 
 void Column::WriteCells(QorUdmDocument& /*document*/) {
   qor::MutexLock lock(cells_lock);
@@ -299,7 +302,7 @@ bool qor_udm_datacell_is_struck(QorUdmDocumentId document, uint32_t column, uint
       UDM_LOG(kLogProgress, "row %d is out of bounds", row);
       return false;
     }
-    if (cells.IsText()) return cells.Lines()[row].starts_with("Z3");
+    if (cells.IsText()) return ParseTextCell(cells.Lines()[row]).struck;
     return (cells.Flags()[row] & kQorUdmCellStruck) != 0;
   });
 }
@@ -330,14 +333,13 @@ bool qor_udm_datacell_set_doubles(QorUdmDocumentId document, uint32_t column, ui
 
 bool qor_udm_datacell_set_string(QorUdmDocumentId document, uint32_t column, uint32_t row,
                                  const char* text) {
-  const std::string line = text ? one_line(text) : std::string();
   bool replaced = false;
   change_cells(document, column, Report::kUpdated, [&](Cells& cells) {
     if (!cells.IsText()) {
       UDM_LOG(kLogError, "Column is numeric, cant use %s", "qor_udm_datacell_set_string");
       return false;
     }
-    replaced = replace_line(cells, row, line);
+    replaced = replace_text(cells, row, text ? text : "");
     return true;  // callers count on the signal, also when the text was refused
   });
   return replaced;

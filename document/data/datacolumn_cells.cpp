@@ -13,25 +13,25 @@ using namespace udm;
 namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
-constexpr char kStruckMark[] = "Z3 1:";
 
-// Marks don't survive a change of type: a line that carries one becomes an empty cell.
 bool lines_to_numbers(const Cells& lines, Cells& numbers) {
-  std::vector<double> values;
-  values.reserve(lines.Count());
+  if (!numbers.Reserve(lines.Count())) return false;
   for (const std::string& line : lines.Lines()) {
-    size_t used = 0;
-    const double value = qor::ParseDouble(line, &used);
-    values.push_back(used ? value : kNaN);
+    const TextCell cell = ParseTextCell(line);
+    const double value = leading_number(cell.text);
+    const uint8_t struck = cell.struck ? uint8_t{kQorUdmCellStruck} : uint8_t{0};
+    numbers.Append(value, struck | EmptyIfNaN(value));
   }
-  return numbers.Write(0, values);
+  return true;
 }
 
 void numbers_to_lines(const Cells& numbers, Cells& lines) {
   for (uint32_t row = 0; row < numbers.Count(); ++row) {
     const double value = numbers.Values()[row];
     const bool has_value = !numbers.IsEmpty(row) && !std::isnan(value);  // a cleared cell keeps one
-    lines.InsertLine(row, has_value ? qor::FormatDouble(value, 17) : " ");
+    const bool struck = (numbers.Flags()[row] & kQorUdmCellStruck) != 0;
+    lines.InsertLine(row,
+                     FormatCell(has_value ? qor::FormatDouble(value, 17) : " ", false, struck));
   }
 }
 
@@ -44,15 +44,10 @@ bool strike(Cells& cells, uint32_t row, bool struck, bool* touched_text) {
     cells.Changed(row);
     return true;
   }
-  const std::string& line = cells.Lines()[row];
-  if (line.starts_with(kStruckMark) == struck) return false;
+  const TextCell cell = ParseTextCell(cells.Lines()[row]);
+  if (cell.struck == struck) return false;
   *touched_text = true;
-  std::string changed = struck ? kStruckMark + line : line.substr(5);
-  if (changed.empty()) {
-    UDM_LOG(kLogError, "Missing required parameter.");
-    return false;
-  }
-  cells.SetLine(row, std::move(changed));
+  cells.SetLine(row, FormatCell(cell.text, cell.text.empty(), struck));
   return true;
 }
 
@@ -74,9 +69,19 @@ std::string column_title(const Dataset& dataset, const Column& column, uint32_t 
   return title;
 }
 
+// The lines that are numbers and nothing else; NaN for the others.
+std::vector<double> numbers_among(const std::vector<std::string>& lines) {
+  std::vector<double> numbers(lines.size(), kNaN);
+  for (size_t row = 0; row < lines.size(); ++row) {
+    double number = 0;
+    if (qor::ParseWholeDouble(ParseTextCell(lines[row]).text, &number)) numbers[row] = number;
+  }
+  return numbers;
+}
+
 std::vector<double> visible_values(const Column& column) {
   qor::MutexLock lock(column.cells_lock);
-  if (column.cells.IsText()) return std::vector<double>(column.cells.Count(), kNaN);
+  if (column.cells.IsText()) return numbers_among(column.cells.Lines());
   const std::span<const double> values = column.cells.Values();
   const std::span<const uint8_t> flags = column.cells.Flags();
   std::vector<double> visible(values.begin(), values.end());

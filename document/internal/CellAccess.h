@@ -96,4 +96,7 @@ inline bool can_reach(const Cells& cells, uint64_t row) {
   return false;
 }
 
+// Puts a text into a row of a text column; a struck cell stays struck. An empty text fails.
+bool replace_text(Cells& cells, uint32_t row, const char* text);
+
 }  // namespace udm

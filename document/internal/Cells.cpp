@@ -301,6 +301,21 @@ bool Cells::ParseNumbers(std::string_view lines, Unread* unread) {
   return true;
 }
 
+double leading_number(std::string_view text) {
+  size_t used = 0;
+  double value = qor::ParseDouble(text, &used);
+  if (used == 0 || (std::isinf(value) && !qor::ParseWholeDouble(text, &value))) return kNaN;
+  return value;
+}
+
+TextCell ParseTextCell(std::string_view line) {
+  // Other writers give other types than 1. A label such as "Z30" is no mark.
+  const bool struck = line.size() >= 5 && line.starts_with("Z3 ") && line[4] == ':';
+  if (struck) line.remove_prefix(5);
+  if (line == "Z1 1:" || line == kWholeColumnEmpty) line = {};
+  return {line, struck};
+}
+
 std::string FormatCell(double value, uint8_t flags) {
   char line[kLongestNumberLine];
   return std::string(line, PutCell(line, value, flags));

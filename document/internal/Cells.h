@@ -145,6 +145,16 @@ class Cells {
 // Writes the number as "%.17g" does, NaN as "nan", and returns its end; 32 characters are enough.
 char* put_number(char* out, double value);
 
+// The number that a text begins with; NaN when there is none. A word like "info" is no infinity.
+double leading_number(std::string_view text);
+
+// A line of a text column, taken apart. The text of an empty cell is empty.
+struct TextCell {
+  std::string_view text;
+  bool struck = false;
+};
+TextCell ParseTextCell(std::string_view line);
+
 // The lines of single cells, without their line feeds.
 std::string FormatCell(double value, uint8_t flags);
 std::string FormatCell(std::string_view text, bool empty, bool struck);

@@ -25,96 +25,103 @@ constexpr size_t kLongestFileLine = 2046;
 // As many as a spreadsheet has. A line of a million separators would take hours and all memory.
 constexpr size_t kMostColumns = 16384;
 
-// The end of the field that starts at `field`: a separator outside quotes or the line's end.
-// `closed` tells whether the field's quotes are.
-const char* FieldEnd(const char* field, const char* end, char separator, bool* closed) {
-  bool quoted = false;
-  for (; field < end; ++field) {
-    if (*field == '"')
-      quoted = !quoted;  // a pair of quotes inside a field ends and reopens it at once
-    else if (*field == separator && !quoted)
-      break;
-  }
-  *closed = !quoted;
-  return field;
-}
-
-// Calls `take` with each field of the line.
-template <class Take>
-void SplitFields(std::string_view line, char separator, Take take) {
-  const char* field = line.data();
-  const char* const end = field + line.size();
-  for (;;) {
-    bool closed = false;
-    const char* field_end = FieldEnd(field, end, separator, &closed);
-    if (closed) take(std::string_view(field, static_cast<size_t>(field_end - field)));
-    if (field_end == end) return;
-    field = field_end + 1;
-  }
-}
-
-std::string Unquote(std::string_view field) {
-  if (field.empty() || field[0] != '"') return std::string(field);
-  std::string text;
-  for (size_t i = 1; i < field.size(); ++i) {
-    if (field[i] == '"') {
-      if (i + 1 == field.size()) break;
-      if (field[i + 1] != '"') UDM_LOG(kLogError, "Unescaped '\"'!");
-      ++i;
-    }
-    text += field[i];
-  }
-  return text;
-}
-
-double FieldNumber(std::string_view field, char decimal_mark) {
-  if (!field.empty() && field[0] == '"')
-    field = field.size() < 2 ? std::string_view() : field.substr(1, field.size() - 2);
-  if (field.empty()) return kNaN;
-  if (decimal_mark == '.') return qor::ParseDouble(field);
-  std::string number(field);
-  std::replace(number.begin(), number.end(), decimal_mark, '.');
-  return qor::ParseDouble(number);
-}
-
 bool IsNumberCharacter(char c) {
   return (c >= '0' && c <= '9') || c == '-' || c == '+' || c == '.' || c == 'e' || c == 'E';
 }
 
-// Whether plain numbers can be read without looking for their ends first.
-bool CanReadInPlace(char decimal_mark, char separator) {
-  return decimal_mark == '.' && !IsNumberCharacter(separator);
-}
+// Takes rows off a text. A quote is special only at the start of a field; up to its partner,
+// separators and line ends belong to the field and two quotes are one.
+class RowReader {
+ public:
+  RowReader(std::string_view text, char separator)
+      : mNext(text.data()), mEnd(text.data() + text.size()), mSeparator(separator) {}
 
-// Calls `take` with the number of each field of the line.
-template <class Take>
-void SplitNumbers(std::string_view line, char decimal_mark, char separator, Take take) {
-  const bool in_place = CanReadInPlace(decimal_mark, separator);
-  const char* field = line.data();
-  const char* const end = field + line.size();
-  for (;;) {
-    double value = 0;
-    if (in_place && field < end && IsNumberCharacter(*field)) {
-      auto [after, error] = std::from_chars(field, end, value);
-      if (error == std::errc() && (after == end || *after == separator)) {
-        take(value);
-        if (after == end) return;
-        field = after + 1;
-        continue;
-      }
-    }
-    bool closed = false;
-    const char* field_end = FieldEnd(field, end, separator, &closed);
-    if (closed) take(FieldNumber({field, static_cast<size_t>(field_end - field)}, decimal_mark));
-    if (field_end == end) return;
-    field = field_end + 1;
+  bool AtEnd() const { return mNext == mEnd; }
+
+  // Whether the text ended inside quotes. That field was dropped.
+  bool IsCutOff() const { return mCutOff; }
+
+  // Of the last row, without its line end.
+  size_t RowLength() const { return mRowLength; }
+
+  std::vector<std::string> Texts() {
+    std::vector<std::string> texts;
+    ReadRow([&] {
+      const std::string_view field = Field();
+      if (!mCutOff) texts.emplace_back(field);
+    });
+    return texts;
   }
-}
 
-std::string_view WithoutCarriageReturn(std::string_view line) {
-  if (!line.empty() && line.back() == '\r') line.remove_suffix(1);
-  return line;
-}
+  // Calls `take` with the number of each field of the next row, NaN where there is none.
+  template <class Take>
+  void Numbers(char decimal_mark, Take take) {
+    const bool in_place = decimal_mark == '.' && !IsNumberCharacter(mSeparator);
+    ReadRow([&] {
+      double value = 0;
+      if (!in_place || !PlainNumber(&value)) value = NumberOf(Field(), decimal_mark);
+      if (!mCutOff) take(value);
+    });
+  }
+
+ private:
+  bool EndsField(const char* at) const {
+    return at == mEnd || *at == mSeparator || *at == '\n' || *at == '\r';
+  }
+
+  template <class ReadField>
+  void ReadRow(ReadField read_field) {
+    const char* const start = mNext;
+    for (read_field(); !AtEnd() && *mNext == mSeparator; read_field()) ++mNext;
+    mRowLength = static_cast<size_t>(mNext - start);
+    while (!AtEnd() && *mNext == '\r') ++mNext;
+    if (!AtEnd() && *mNext == '\n') ++mNext;
+  }
+
+  // Most fields are just a number, which is read without looking for its end first.
+  bool PlainNumber(double* value) {
+    if (AtEnd() || !IsNumberCharacter(*mNext)) return false;
+    const auto [after, error] = std::from_chars(mNext, mEnd, *value);
+    if (error != std::errc() || !EndsField(after)) return false;
+    mNext = after;
+    return true;
+  }
+
+  // Valid until the next call.
+  std::string_view Field() {
+    const bool quoted = !AtEnd() && *mNext == '"';
+    if (quoted) ReadQuoted();
+    const char* const start = mNext;
+    while (!EndsField(mNext)) ++mNext;
+    if (!quoted) return {start, mNext};
+    if (mNext != start) UDM_LOG(kLogError, "Unescaped '\"'!");
+    return mUnquoted.append(start, mNext);
+  }
+
+  void ReadQuoted() {
+    mUnquoted.clear();
+    for (++mNext; !AtEnd(); mUnquoted += *mNext++) {
+      if (*mNext != '"') continue;
+      ++mNext;
+      if (AtEnd() || *mNext != '"') return;
+    }
+    mCutOff = true;
+  }
+
+  static double NumberOf(std::string_view field, char decimal_mark) {
+    if (decimal_mark == '.') return leading_number(field);
+    std::string number(field);
+    std::replace(number.begin(), number.end(), decimal_mark, '.');
+    return leading_number(number);
+  }
+
+  const char* mNext;
+  const char* const mEnd;
+  const char mSeparator;
+  std::string mUnquoted;
+  size_t mRowLength = 0;
+  bool mCutOff = false;
+};
 
 // Spreadsheets begin a text in UTF-8 with a mark that belongs to no column's name.
 std::string_view WithoutByteOrderMark(std::string_view text) {
@@ -138,17 +145,20 @@ class ImportedTable {
  public:
   explicit ImportedTable(QorUdmDocumentId document) : mDocument(document) {}
 
-  bool Create(const std::vector<std::string>& names, bool with_appearance);
+  enum class Origin { kBuffer, kFile };
 
-  // `line` comes without its line feed.
-  bool AddRow(std::string_view line, char decimal_mark, char separator);
-
-  // Appends the rows that are still gathered.
-  bool Flush();
+  // Makes the columns and fills them. False for a text that can't be read whole.
+  bool Read(std::string_view text, char decimal_mark, char separator, Origin origin);
 
   void AddGraph() const;
 
  private:
+  bool Create(const std::vector<std::string>& names, bool with_appearance);
+  bool AddRow(RowReader& reader, char decimal_mark);
+
+  // Appends the rows that are still gathered.
+  bool Flush();
+
   QorUdmDocumentId mDocument;
   std::vector<uint32_t> mIds;
   std::vector<PinnedColumn> mColumns;
@@ -158,6 +168,35 @@ class ImportedTable {
   Range mX;
   Range mY;
 };
+
+bool ImportedTable::Read(std::string_view text, char decimal_mark, char separator, Origin origin) {
+  text = WithoutByteOrderMark(text);
+  while (text.ends_with('\0')) text.remove_suffix(1);
+  if (text.find('\0') != text.npos) {
+    UDM_LOG(kLogError, "Malformed CSV, not 8-bit text.");
+    return false;
+  }
+  if (!text.ends_with('\n')) UDM_LOG(kLogProgress, "Malformed CSV, missing trailing \\n.");
+
+  RowReader reader(text, separator);
+  const bool is_file = origin == Origin::kFile;
+  const std::vector<std::string> names = reader.Texts();
+  if (is_file && (text.empty() || reader.RowLength() > kLongestFileLine)) {
+    UDM_LOG(kLogError, "Malformed CSV. Line too long?");
+    return false;
+  }
+  if (!Create(names, !is_file)) return false;
+  bool too_long = false;
+  while (!reader.AtEnd() && !too_long) {
+    if (!AddRow(reader, decimal_mark)) return false;
+    too_long = is_file && reader.RowLength() > kLongestFileLine;
+  }
+  if (too_long || reader.IsCutOff()) {
+    UDM_LOG(kLogError, "Malformed CSV.");
+    return false;
+  }
+  return Flush();
+}
 
 bool ImportedTable::Create(const std::vector<std::string>& names, bool with_appearance) {
   if (names.size() > kMostColumns) {
@@ -198,10 +237,10 @@ bool ImportedTable::Create(const std::vector<std::string>& names, bool with_appe
   return true;
 }
 
-bool ImportedTable::AddRow(std::string_view line, char decimal_mark, char separator) {
+bool ImportedTable::AddRow(RowReader& reader, char decimal_mark) {
   size_t fields = 0;
   double* cell = &mBlock[mRows];
-  SplitNumbers(WithoutCarriageReturn(line), decimal_mark, separator, [&](double value) {
+  reader.Numbers(decimal_mark, [&](double value) {
     if (fields < mColumns.size()) {
       *cell = value;
       cell += mBlockRows;
@@ -246,14 +285,6 @@ void ImportedTable::AddGraph() const {
   }
 }
 
-// Cuts the first line off the text. False when it isn't ended by a line feed.
-bool TakeLine(std::string_view& text, std::string_view& line) {
-  const size_t feed = text.find('\n');
-  line = text.substr(0, feed);
-  text.remove_prefix(feed == std::string_view::npos ? text.size() : feed + 1);
-  return feed != std::string_view::npos;
-}
-
 bool ReadFile(const char* path, TextBuffer& text) {
   std::FILE* file = std::fopen(path, "r");
   if (!file) return false;
@@ -264,26 +295,26 @@ bool ReadFile(const char* path, TextBuffer& text) {
     read = std::fread(block, 1, kBlock, file);
     text.Advance(block + read);
   } while (read > 0);
+  const bool whole = std::ferror(file) == 0;
   std::fclose(file);
-  return true;
+  return whole;
 }
 
 }  // namespace
 
 std::vector<std::string> csv_split_row(std::string_view line, char separator) {
-  std::vector<std::string> texts;
-  SplitFields(line, separator, [&](std::string_view field) { texts.push_back(Unquote(field)); });
-  return texts;
+  return RowReader(line, separator).Texts();
 }
 
 void csv_split_row(std::string_view line, char decimal_mark, char separator,
                    std::vector<double>& numbers) {
   numbers.clear();
-  SplitNumbers(line, decimal_mark, separator, [&](double value) { numbers.push_back(value); });
+  RowReader(line, separator).Numbers(decimal_mark, [&](double value) { numbers.push_back(value); });
 }
 
 void csv_escape_string(std::string_view text, char separator, TextBuffer& out) {
-  if (text.find(separator) == std::string_view::npos && text.find('"') == std::string_view::npos) {
+  const char special[] = {separator, '"', '\n', '\r'};
+  if (text.find_first_of(special, 0, sizeof special) == text.npos) {
     out.Append(text);
     return;
   }
@@ -361,16 +392,9 @@ bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t le
     UDM_LOG(kLogError, "Failed to parse CSV header row");
     return false;
   }
-  std::string_view text = WithoutByteOrderMark({buffer, length});
-  std::string_view line;
-  if (!TakeLine(text, line)) UDM_LOG(kLogProgress, "Malformed CSV, missing trailing \\n.");
   ImportedTable table(document);
-  if (!table.Create(csv_split_row(WithoutCarriageReturn(line), separator), true)) return false;
-  while (!text.empty() && text[0] != '\0') {
-    if (!TakeLine(text, line)) UDM_LOG(kLogProgress, "Malformed CSV, missing trailing \\n.");
-    if (!table.AddRow(line, decimal_mark, separator)) return false;
-  }
-  if (!table.Flush()) return false;
+  if (!table.Read({buffer, length}, decimal_mark, separator, ImportedTable::Origin::kBuffer))
+    return false;
   table.AddGraph();
   return true;
 }
@@ -382,24 +406,8 @@ bool parse_csv_file(QorUdmDocumentId document, const char* path, char decimal_ma
     UDM_LOG(kLogError, "Failed to open '%s' for reading", path ? path : "");
     return false;
   }
-  std::string_view text = WithoutByteOrderMark(file.Text());
-  std::string_view line;
-  TakeLine(text, line);
-  if (file.Size() == 0 || line.size() > kLongestFileLine) {
-    UDM_LOG(kLogError, "Malformed CSV. Line too long?");
-    return false;
-  }
-  ImportedTable table(document);
-  if (!table.Create(csv_split_row(WithoutCarriageReturn(line), separator), false)) return false;
-  while (!text.empty()) {
-    TakeLine(text, line);
-    if (line.size() > kLongestFileLine) {
-      UDM_LOG(kLogError, "Malformed CSV.");
-      return false;
-    }
-    if (!table.AddRow(line, decimal_mark, separator)) return false;
-  }
-  return table.Flush();
+  return ImportedTable(document).Read(file.Text(), decimal_mark, separator,
+                                      ImportedTable::Origin::kFile);
 }
 
 }  // namespace udm

@@ -22,13 +22,14 @@ bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* pat
                                       uint32_t* length);
 
 // Fill a new document that nobody else uses yet. When they answer false the document is partly
-// filled, and the caller frees it. Only the buffer reader adds a graph.
+// filled, and the caller frees it. Only the buffer reader adds a graph. Quotes are read as RFC 4180
+// has them, and a field without a number is an empty cell. Text that holds a NUL or ends inside
+// quotes is refused.
 bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t length,
                       char decimal_mark, char separator);
 bool parse_csv_file(QorUdmDocumentId document, const char* path, char decimal_mark, char separator);
 
-// Split one line, which comes without its line end. A field that is still inside quotes at the end
-// of the line is dropped.
+// Split one row. A field that is still inside quotes at the end of the text is dropped.
 std::vector<std::string> csv_split_row(std::string_view line, char separator);
 void csv_split_row(std::string_view line, char decimal_mark, char separator,
                    std::vector<double>& numbers);

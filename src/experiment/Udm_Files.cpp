@@ -22,36 +22,85 @@ bool IsDigit(char c) {
   return c >= '0' && c <= '9';
 }
 
+char FirstOr(const pp::Var& text, char fallback) {
+  const std::string_view view = text.AsStringView();
+  return view.empty() ? fallback : view[0];
+}
+
 // How the numbers and columns of a CSV text are written.
 struct CsvMarks {
   char decimal;
   char separator;
 };
 
-// Takes the client's marks and finds the missing ones by looking at the rows below the header.
-// Nothing without a header.
-std::optional<CsvMarks> FindCsvMarks(const pp::VarDictionary& params, std::string_view content) {
-  const std::string decimal = params.Get("decimal").AsString();
-  const std::string separator = params.Get("columnSeparator").AsString();
-  const size_t headerEnd = content.find('\n');
-  const std::string_view rows =
-      headerEnd == content.npos ? std::string_view() : content.substr(headerEnd);
+// The usual separators; a name is least likely to hold the first.
+constexpr std::string_view kSeparators = "\t;,";
 
-  CsvMarks marks = {'.', separator.empty() ? ',' : separator[0]};
-  if (!decimal.empty()) {
-    marks.decimal = decimal[0];
-  } else {
-    if (headerEnd == content.npos) return std::nullopt;
+// What can be said of a CSV text before its separator is known.
+struct CsvOutline {
+  std::string separators;  // the usual ones that the header has outside quotes
+  std::string_view rows;   // from the header's line feed on; empty without one
+};
+
+CsvOutline Outline(std::string_view content) {
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
+  if (content.starts_with(kByteOrderMark)) content.remove_prefix(kByteOrderMark.size());
+  CsvOutline outline;
+  bool quoted = false;
+  bool mayOpen = true;  // at the start of a field, or between the two quotes that stand for one
+  size_t i = 0;
+  for (; i < content.size() && (quoted || content[i] != '\n'); ++i) {
+    const char c = content[i];
+    if (c == '"' && (quoted || mayOpen)) {
+      quoted = !quoted;
+    } else if (!quoted) {
+      mayOpen = kSeparators.find(c) != kSeparators.npos;
+      if (mayOpen) outline.separators += c;
+    }
+  }
+  outline.rows = content.substr(i);
+  return outline;
+}
+
+// Whether `mark` stands between two digits that many times. `rows` begins with a line feed.
+bool HasBetweenDigits(std::string_view rows, char mark, int times) {
+  for (size_t i = rows.find(mark); i != rows.npos; i = rows.find(mark, i + 1)) {
+    if (i + 1 < rows.size() && IsDigit(rows[i - 1]) && IsDigit(rows[i + 1]) && --times == 0)
+      return true;
+  }
+  return false;
+}
+
+// The guess where the header bears it out, else the separator that the header has.
+char SeparatorOfHeader(const CsvOutline& outline, CsvMarks guess) {
+  if (outline.separators.find(guess.separator) != std::string::npos) return guess.separator;
+  for (const char separator : kSeparators)
+    if (outline.separators.find(separator) != std::string::npos) return separator;
+  // A single column, whose decimal commas part nothing.
+  return guess.decimal == ',' ? ';' : guess.separator;
+}
+
+// Takes the client's marks and finds the missing ones by looking at the text. Nothing without a
+// header.
+std::optional<CsvMarks> FindCsvMarks(const pp::VarDictionary& params, std::string_view content) {
+  const char decimal = FirstOr(params.Get("decimal"), 0);
+  const char separator = FirstOr(params.Get("columnSeparator"), 0);
+  const CsvOutline outline = Outline(content);
+
+  CsvMarks marks = {decimal, separator ? separator : ','};
+  if (!decimal) {
+    if (outline.rows.empty()) return std::nullopt;
     // One point between digits may be part of a time or a date.
-    int points = 0;
-    for (size_t i = rows.find('.'); i != rows.npos && points < 2; i = rows.find('.', i + 1))
-      if (i + 1 < rows.size() && IsDigit(rows[i - 1]) && IsDigit(rows[i + 1])) ++points;
-    if (points < 2) marks.decimal = ',';
+    marks.decimal = HasBetweenDigits(outline.rows, '.', 2) ? '.' : ',';
   }
   if (marks.decimal == ',' && marks.separator == ',') {
-    if (headerEnd == content.npos) return std::nullopt;
-    if (rows.find(';') != rows.npos) marks.separator = ';';
+    if (outline.rows.empty()) return std::nullopt;
+    if (outline.rows.find(';') != outline.rows.npos) marks.separator = ';';
   }
+  if (marks.separator != separator) marks.separator = SeparatorOfHeader(outline, marks);
+  // The points were those of dates, then. Numbers with points are still read.
+  if (!decimal && marks.separator != ',' && HasBetweenDigits(outline.rows, ',', 1))
+    marks.decimal = ',';
   return marks;
 }
 
@@ -67,11 +116,6 @@ QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
   options.new_document.build_date = "xxxx-xx-xx";
   return qor_udm_document_import_from_string(content.data(), static_cast<uint32_t>(content.size()),
                                              &options);
-}
-
-char FirstOr(const pp::Var& text, char fallback) {
-  const std::string_view view = text.AsStringView();
-  return view.empty() ? fallback : view[0];
 }
 
 }  // namespace

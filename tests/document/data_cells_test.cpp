@@ -254,6 +254,22 @@ TEST_F(Cells, ChangeBetweenNumbersAndText) {
   EXPECT_EQ(Rows(document, texts), "abc|4|");
 }
 
+TEST(StruckCells, StayStruckThroughTypingAndChangesOfType) {
+  const TestDocument document;
+  const uint32_t column = AddColumn(document, AddDataset(document, "Run"), "a", {1, 2, NAN, 4, 5});
+  ASSERT_TRUE(qor_udm_datacolumn_set_struck(document, column, true, 1, 3));
+  ASSERT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataText));
+  ASSERT_TRUE(qor_udm_datacell_set_string(document, column, 3, "40"));
+  ASSERT_TRUE(qor_udm_datacell_set_string(document, column, 4, "Z30"));
+  EXPECT_FALSE(qor_udm_datacell_is_struck(document, column, 4));
+  // A row that nobody has written can lose its mark again.
+  ASSERT_TRUE(qor_udm_datacell_set_string(document, column, 6, "7"));
+  EXPECT_TRUE(qor_udm_datacell_set_struck(document, column, true, 5));
+  EXPECT_TRUE(qor_udm_datacell_set_struck(document, column, false, 5));
+  ASSERT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataNumeric));
+  EXPECT_EQ(Rows(document, column), "1|Z3 1:2|Z3 1:|Z3 1:40|Z1 1:|Z1 1:|7|");
+}
+
 TEST_F(Cells, OfAColumnThatIsEmptyAsAWhole) {
   _QorUdmDatacolumnInfo info = ColumnInfo("Temp");
   info.whole_column_empty = true;

@@ -63,6 +63,17 @@ TEST(CsvExport, WritesOrdinaryDatasetsSideBySide) {
   EXPECT_THAT(Export(document, ',', ','), testing::HasSubstr("\n\"1,5\",\"1\"\n"));
 }
 
+TEST(CsvExport, KeepsTheNumbersOfATextColumnAndALineFeedInAName) {
+  const LogLines log;
+  const TestDocument document;
+  const uint32_t column =
+      AddColumn(document, AddDataset(document, "Run"), "a\nb", {1.5, 2, 3, NAN});
+  qor_udm_datacell_set_struck(document, column, true, 2);
+  ASSERT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataText));
+  ASSERT_TRUE(qor_udm_datacell_set_string(document, column, 1, "1o"));
+  EXPECT_EQ(Export(document), "\"Run:a\nb\"\n1.5\n\n3\n\n");
+}
+
 TEST(CsvExport, ReplacesAFileOnlyByData) {
   const LogLines log;
   const std::string path = testing::TempDir() + "data_csv_export.csv";
@@ -112,7 +123,12 @@ TEST(CsvImport, ReadsWhatOthersWrite) {
       {"\xEF\xBB\xBF\"a\",b\n1,2\n3,4", '.', ',', "a:1|3|;b:2|4|;"},
       {"a;b\n1,5;-2,5e3\n", ',', ';', "a:1.5|;b:-2500|;"},
       {"a,b\n\"1,5\",\"2\"\n", ',', ',', "a:1.5|;b:2|;"},
-      {"\"a\"\"b\",\"x,y\"\nabc,NaN\n", '.', ',', "a\"b:0|;x,y:Z1 1:|;"},
+      {"\"a\"\"b\",\"x,y\"\nabc,NaN\n", '.', ',', "a\"b:Z1 1:|;x,y:Z1 1:|;"},
+      {"a,b\nn/a, \ninfo,-inf\n", '.', ',', "a:Z1 1:|Z1 1:|;b:Z1 1:|-inf|;"},
+      {"\"a\nb\",c,d\n1,\"x\r\n\"\"y\"\",\",2\n3,,4\n", '.', ',',
+       "a\nb:1|3|;c:Z1 1:|Z1 1:|;d:2|4|;"},
+      {"size 5\",b\n1\",2\n3,4\n", '.', ',', "size 5\":1|3|;b:2|4|;"},
+      {"\"a\"x,b\r1,2\r\r\n3,4\r", '.', ',', "ax:1|3|;b:2|4|;"},
       {"a,b\n1,2,3\n4\n 5 ,+6\n", '.', ',', "a:1|4|5|;b:2|Z1 1:|6|;"},
       {"a\tb\n1\t2x\n\n", '.', '\t', "a:1|Z1 1:|;b:2|Z1 1:|;"},
   };
@@ -125,6 +141,11 @@ TEST(CsvImport, ReadsWhatOthersWrite) {
   EXPECT_TRUE(log.Contain("Expected 2 columns, but row has 3"));
   const TestDocument document;
   EXPECT_FALSE(Import(document, "\"never closed\n1\n"));
+  EXPECT_FALSE(Import(document, "a,b\n1,\"cut off\n2,3\n"));
+  EXPECT_FALSE(Import(document, std::string("a\0,\0b\0\n\0"
+                                            "1\0,\0"
+                                            "2\0",
+                                            14)));
   EXPECT_FALSE(Import(document, std::string(1'000'000, ',')));
 }
 

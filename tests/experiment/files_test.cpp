@@ -60,6 +60,15 @@ TEST(Import, FindsOutHowCsvIsWritten) {
       // Given marks win, but a comma can't be both.
       {"t;y\n0,0;1,5\n0,1;1,6\n", R"(, "decimal": ",", "columnSeparator": ",")", rows},
       {"t|y\n0.0|1.5\n0.1|1.6\n", R"(, "decimal": ".", "columnSeparator": "|")", rows},
+      // The header corrects the guess.
+      {"t,y,note\n0,10,\"ok; fine\"\n", "", "\n0,10,\n"},
+      {"t;y\n0.5;1.5\n", "", "\n0.5,1.5\n"},
+      {"t\ty\n0.5\t1.5\n", "", "\n0.5,1.5\n"},
+      {"t\ty\n0,5\t1,5\n", "", "\n0.5,1.5\n"},
+      {"t;\"y,\nz\"\n0.5;1.5\n", "", "\n0.5,1.5\n"},
+      {"size 5\";y\n0.5;1.5\n", "", "\n0.5,1.5\n"},
+      {"Datum;t;y\n01.02.2024;0;1,5\n02.02.2024;1;2,5\n", "", ",0,1.5\n"},
+      {"y\n1,5\n2,5\n", "", "\n1.5\n2.5\n"},
   };
   for (const auto& each : cases) {
     const auto experiment = laboratory.Import(each.content, R"(, "format": "csv")" + each.marks);
