@@ -17,6 +17,7 @@
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/host/UdmRecord.h"
+#include "src/video/VideoAnalysis.h"
 
 namespace qor {
 
@@ -59,14 +60,19 @@ std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollectio
   }
   if (dataSet->HasFrozenColumns() || HasCollectedData()) return dataSet;
 
+  if (!dataSet->GetPixelStores().empty()) return dataSet;  // a video has set it up
+
   // There is no sensor: the user types the values, and what only a sensor fills goes.
   const std::shared_ptr<DataStore> sensorColumns[] = {
       dataSet->GetWavelengthStore(), dataSet->GetFirstEventStore(), dataSet->GetTimeStore()};
   const auto hasData = [](const auto& store) { return store && store->GetCount() > 0; };
   if (std::ranges::any_of(sensorColumns, hasData)) return dataSet;
   for (const auto& store : sensorColumns) dataSet->RemoveDataStore(store);
-  // In Tennor the video analysis makes the columns.
-  if (!IsYV()) dataSet->CreateManualXY();
+  if (IsYV()) {
+    mExperiment.GetVideoAnalysis().InitNewExperiment(dataSet->GetId());
+  } else {
+    dataSet->CreateManualXY();
+  }
   return dataSet;
 }
 

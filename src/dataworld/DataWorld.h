@@ -211,6 +211,7 @@ class DataWorld {
   void OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) const;
   void OnDataSetUpdated(uint32_t dataSetId) const;
   void OnColumnUpdated(uint32_t columnId) const;
+  void OnVideoUpdated(uint32_t videoId, uint32_t index) const;
   void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) const;
   void OnStrikethroughChanged(uint32_t dataSetId, uint32_t columnId, pp::VarArray rows) const;
   void UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int row, uint32_t count) const;

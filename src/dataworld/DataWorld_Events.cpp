@@ -145,6 +145,10 @@ void DataWorld::OnColumnUpdated(uint32_t columnId) const {
   if (const auto delegate = mDelegate.Lock()) delegate->OnColumnUpdated(columnId);
 }
 
+void DataWorld::OnVideoUpdated(uint32_t videoId, uint32_t index) const {
+  if (const auto delegate = mDelegate.Lock()) delegate->OnVideoUpdated(videoId, index);
+}
+
 void DataWorld::OnLiveReadoutChanged(std::shared_ptr<DataStore> store) const {
   if (const auto delegate = mDelegate.Lock()) delegate->OnLiveReadoutChanged(store);
 }

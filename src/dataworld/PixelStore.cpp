@@ -68,7 +68,7 @@ void PixelStore::ReadValues(uint32_t first, std::span<double> values, bool skipS
     const uint32_t count = mPartner.Read(first, partners);
     std::fill(partners.begin() + count, partners.end(), kNaN);
   }
-  const bool ownIsX = mDirection == kQorUdmDirectionX || mDirection == kQorUdmDirectionPolarRadius;
+  const bool ownIsX = IsFirstCoordinate();
   for (size_t i = 0; i < values.size(); ++i)
     values[i] = Result(ownIsX ? ConvertPoint({values[i], partners[i]})
                               : ConvertPoint({partners[i], values[i]}));

@@ -19,6 +19,13 @@ class PixelStore : public ManualStore {
              QorUdmDatacolumnDirection direction);
 
   QorUdmDatacolumnDirection GetDirection() const { return mDirection; }
+  // x or the radius; y or the angle.
+  bool IsFirstCoordinate() const {
+    return mDirection == kQorUdmDirectionX || mDirection == kQorUdmDirectionPolarRadius;
+  }
+  bool IsSecondCoordinate() const {
+    return mDirection == kQorUdmDirectionY || mDirection == kQorUdmDirectionPolarAngle;
+  }
   uint32_t GetPartnerColumnId() const { return mPartnerColumnId; }
 
   // Length per pixel; one that is not positive leaves pixels as they are.

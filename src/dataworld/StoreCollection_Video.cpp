@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <limits>
 
 #include "document/qor_udm_page.h"
@@ -12,6 +13,7 @@
 #include "src/dataworld/PixelStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
 
 namespace qor {
 namespace {
@@ -28,8 +30,8 @@ struct MovieGeometry {
 };
 
 double OriginOf(const char* axis, double value) {
-  if (!(value >= std::numeric_limits<double>::epsilon())) return 0.0;
-  Log("setting %s origin to %.3f cast to int %d", axis, value, static_cast<int>(value));
+  if (!(std::abs(value) >= std::numeric_limits<double>::epsilon())) return 0.0;
+  Log("setting %s origin to %.3f cast to int %d", axis, value, SaturateCast<int>(value));
   return value;
 }
 

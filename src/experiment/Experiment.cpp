@@ -12,6 +12,7 @@
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
 #include "src/sensors/SensorWorld.h"
+#include "src/video/VideoAnalysis.h"
 
 namespace qor {
 namespace {
@@ -61,6 +62,7 @@ Experiment::Experiment(const pp::MessageLoop& loop)
     : mLoop(loop),
       mUdm(std::make_unique<Udm>(*this)),
       mDataWorld(std::make_unique<DataWorld>(*this)) {
+  mDataWorld->SetVideoModel(std::make_unique<VideoAnalysis>(*mDataWorld));
   mUdm->NewExperiment();
   // Last, as its threads may look at everything else.
   mController = DataCollectionController::Create(loop, *this);
@@ -80,6 +82,10 @@ void Experiment::InitController() {
 
 QorUdmDocumentId Experiment::GetId() const {
   return mUdm->GetDocumentId();
+}
+
+VideoAnalysis& Experiment::GetVideoAnalysis() const {
+  return dynamic_cast<VideoAnalysis&>(*mDataWorld->GetVideoModel());
 }
 
 std::shared_ptr<DataCollectionController> Experiment::GetController() const {

@@ -19,6 +19,7 @@ namespace qor {
 class DataCollectionController;
 class DataWorld;
 class Udm;
+class VideoAnalysis;
 
 // One open unit of work: a document, the data model over it, the controller that feeds it, and the
 // loop on which its work runs. Everything of an experiment is reached through this object. Its id
@@ -48,9 +49,10 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // Any thread. 0 while there is no document.
   QorUdmDocumentId GetId() const override;
 
-  // Both live as long as the experiment. Any thread may ask for them.
+  // These live as long as the experiment. Any thread may ask for them.
   Udm& GetUdm() const { return *mUdm; }
   DataWorld& GetDataWorld() const { return *mDataWorld; }
+  VideoAnalysis& GetVideoAnalysis() const;
 
   // The controller, kept alive while the caller holds it. Empty for everybody from the moment in
   // which closing begins: work that needs it then answers its own error. Any thread.

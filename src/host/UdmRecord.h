@@ -43,6 +43,14 @@ void SetUdmArray(const T*& target, std::span<const T> values) {
   std::free(const_cast<T*>(std::exchange(target, copy)));
 }
 
+// A record on the heap, for the library's `_free` functions. It takes over what `owner` owns.
+template <class Record>
+Record* NewUdmRecord(const Record& owner) {
+  void* const memory = std::malloc(sizeof(Record));
+  if (!memory) throw std::bad_alloc();
+  return new (memory) Record(owner);
+}
+
 // A record of the document library, together with the texts and arrays that it owns.
 template <class Record, void (*Destroy)(Record*)>
 class UdmRecord {

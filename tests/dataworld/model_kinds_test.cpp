@@ -107,7 +107,7 @@ TEST_F(Kinds, GateColumnsTakeTheGatesMeasures) {
 
 TEST_F(Kinds, CentresOfMassAreTheMoviesAffair) {
   struct Average : VideoModel {
-    void LoadDocument(uint32_t, uint32_t) override {}
+    bool LoadDocument(uint32_t, uint32_t) override { return true; }
     double ComputeCenterOfMass(const std::vector<double>& values) override {
       return (values[0] + values[1]) / 2;
     }

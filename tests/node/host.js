@@ -51,8 +51,8 @@ class Host {
   }
 
   // What an application sends first.
-  init(features = [{ name: 'test', description: '', enabled: true }]) {
-    return this.call('init', { sensorMap: {}, appInfo: {}, featureFlags: { feature: features } });
+  init(features = [{ name: 'test', description: '', enabled: true }], appInfo = {}) {
+    return this.call('init', { sensorMap: {}, appInfo, featureFlags: { feature: features } });
   }
 
   close() {
