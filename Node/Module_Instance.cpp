@@ -106,6 +106,7 @@ void Module_Instance::Stop() {
   mAnalysis.GetLoop().PostQuit();  // so that both loops finish at the same time
   mDataCollection.Stop();
   mAnalysis.Stop();
+  qor::SensorWorld::Instance()->Uninit();  // the devices' threads report to the experiments
   // Only now, as running work uses the experiments. They may still send while they close.
   qor::ExperimentFactory::Release();
   g_messageChannel.Set(nullptr);

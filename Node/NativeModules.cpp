@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "Node/Drivers.h"
 #include "src/host/Application.h"
 #include "src/host/FeatureFlags.h"
 #include "src/sensors/SensorWorld.h"
@@ -64,7 +65,7 @@ bool NativeModules::Init(const pp::VarDictionary& sensorMap, const pp::VarDictio
 
   SensorWorld* const world = SensorWorld::Instance();
   world->Uninit();  // a repeated start must not run the drivers twice
-  if (world->Init(sensorMap) && flagsOk) return true;
+  if (world->Init(sensorMap, CreateDrivers()) && flagsOk) return true;
   world->Uninit();
   return false;
 }

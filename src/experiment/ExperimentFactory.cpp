@@ -12,6 +12,7 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -83,6 +84,13 @@ std::shared_ptr<Experiment> ExperimentFactory::GetExperiment(uint32_t id) const 
   throw std::runtime_error("experiment id " + std::to_string(id) + " is not valid.");
 }
 
+std::shared_ptr<Experiment> ExperimentFactory::GetDeviceExperiment() const {
+  MutexLock lock(mMutex);
+  if (!mLoading.empty()) return mLoading.back();
+  lock.Unlock();
+  return GetActiveExperiment();
+}
+
 std::shared_ptr<Experiment> ExperimentFactory::FindExperiment(uint32_t id) {
   try {
     return Instance()->GetExperiment(id);
@@ -142,6 +150,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     throw std::runtime_error("Document content invalid");
   }
   const uint32_t id = experiment->GetId();
+  const auto restoreSensors = SensorWorld::Instance()->RememberSensors();
   {
     MutexLock lock(mMutex);
     mLoading.push_back(experiment);
@@ -158,6 +167,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
   } catch (...) {
     experiment->Close();
     Remove(experiment, id);
+    restoreSensors();
     throw;
   }
   {

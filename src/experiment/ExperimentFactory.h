@@ -33,7 +33,11 @@ class ExperimentFactory {
   std::shared_ptr<Experiment> GetActiveExperiment() const EXCLUDES(mMutex);
   std::shared_ptr<Experiment> GetExperiment(uint32_t id) const EXCLUDES(mMutex);
 
-  // The same without errors: null when there is no such experiment, or no factory.
+  // The experiment to which the news of devices go: an import while it loads, or else the active
+  // one.
+  std::shared_ptr<Experiment> GetDeviceExperiment() const EXCLUDES(mMutex);
+
+  // As GetExperiment, without errors: null when there is no such experiment, or no factory.
   static std::shared_ptr<Experiment> FindExperiment(uint32_t id);
 
   // False, and a line in the log, when no open experiment has the id.

@@ -9,7 +9,7 @@ SensorWorld* SensorWorld::Instance() {
   return world;
 }
 
-bool SensorWorld::Init(const pp::VarDictionary&) {
+bool SensorWorld::Init(const pp::VarDictionary&, const Drivers&) {
   return true;
 }
 
@@ -33,7 +33,7 @@ void SensorWorld::ReleaseAttachment() {
 
 void SensorWorld::SetDelegate(uint32_t experimentId,
                               const std::shared_ptr<SensorWorldDelegate>& delegate) {
-  MutexLock lock(mDelegatesMutex);
+  MutexLock lock(mMutex);
   if (delegate) {
     mDelegates[experimentId] = delegate;
   } else {
@@ -42,9 +42,17 @@ void SensorWorld::SetDelegate(uint32_t experimentId,
 }
 
 std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimentId) const {
-  MutexLock lock(mDelegatesMutex);
+  MutexLock lock(mMutex);
   const auto found = mDelegates.find(experimentId);
   return found != mDelegates.end() ? found->second.lock() : nullptr;
+}
+
+void SensorWorld::OnConnected(Sensor&) {}
+
+void SensorWorld::OnDisconnected(Sensor&) {}
+
+std::function<void()> SensorWorld::RememberSensors() {
+  return [] {};
 }
 
 void SensorWorld::PopulateExperiment(uint32_t) {}

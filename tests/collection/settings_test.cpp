@@ -1,9 +1,9 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
-#include "src/sensors/Sensor.h"
 #include "tests/collection/Client.h"
 #include "tests/host/log_lines.h"
+#include "tests/support/Sensors.h"
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -119,7 +119,7 @@ TEST(CollectionSettings, NameTheSensorThatStartsARun) {
   for (int i = 0; i < 3; ++i) {
     _QorUdmSensorInfo info;
     ids.push_back(qor_udm_sensor_add(experiment->GetId(), &info));
-    collection.AddSensor(std::make_shared<Sensor>(SensorInfo(), 1, ids.back()));
+    collection.AddSensor(MakeLooseSensor(MakeEntry("", ""), ids.back()));
   }
   EXPECT_EQ(collection.GetTriggerSensor(), 0u);
   TimeGraphParams params;

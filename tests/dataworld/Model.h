@@ -15,7 +15,7 @@
 #include "src/experiment/ExperimentFormulas.h"
 #include "src/host/Logger.h"
 #include "src/host/MessageLoop.h"
-#include "src/sensors/Sensor.h"
+#include "tests/support/Sensors.h"
 
 namespace qor {
 
@@ -42,11 +42,8 @@ class Model {
 
   // A connected sensor; its first unit is the base unit.
   std::shared_ptr<Sensor> MakeSensor(const std::string& name, std::vector<Conversion> units = {}) {
-    SensorInfo info;
-    info.name = name;
-    for (Conversion& unit : units)
-      info.conversions.push_back(std::make_shared<Conversion>(std::move(unit)));
-    return std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId()));
+    return MakeLooseSensor(MakeEntry("", name, units),
+                           qor_udm_document_new_id(experiment->GetId()));
   }
 
   // Writes cells as a client does.

@@ -34,14 +34,8 @@ TEST_F(Kinds, ComeBackFromTheDocument) {
   _QorUdmSensorInfo record;
   record.ocean_optics_wavelength = 450;
   const uint32_t sensorId = qor_udm_sensor_add(document, &record);
-  SensorInfo info;
-  info.name = "S";
-  for (const char* unit : {"C", "F"}) {
-    const auto conversion = std::make_shared<Conversion>();
-    conversion->units = unit;
-    info.conversions.push_back(conversion);
-  }
-  const auto sensor = std::make_shared<Sensor>(info, 0, sensorId);
+  const auto sensor =
+      MakeLooseSensor(MakeEntry("", "S", MakeUnits({{"C", 1}, {"F", 1}})), sensorId);
   const auto sensorStore = dataSet->CreateSensorStore(sensor);
   ASSERT_TRUE(world.ChangeUnit(sensorStore->GetColumnId(), "F"));
   ASSERT_TRUE(qor_udm_sensor_set_column(document, sensorId, sensorStore->GetColumnId()));

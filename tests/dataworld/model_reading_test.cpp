@@ -131,15 +131,8 @@ TEST_F(Units, MeasurementsThatArriveMeanwhileAreConvertedOnce) {
 }
 
 TEST_F(Units, BelongToAllColumnsOfASensor) {
-  SensorInfo info;
-  for (const auto& [unit, slope] : {std::pair("m", 1.0), {"cm", 100.0}}) {
-    Conversion conversion;
-    conversion.units = unit;
-    conversion.slope = slope;
-    info.conversions.push_back(std::make_shared<Conversion>(conversion));
-  }
-  const auto sensor =
-      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId()));
+  const auto entry = MakeEntry("", "", MakeUnits({{"m", 1}, {"cm", 100}}));
+  const auto sensor = MakeLooseSensor(entry, qor_udm_document_new_id(experiment->GetId()));
   const auto first = dataSet->CreateSensorStore(sensor);
   first->AddValue(2.0);
   const auto second = world.CreateStoreCollection(nullptr, dataSet.get());
@@ -148,7 +141,7 @@ TEST_F(Units, BelongToAllColumnsOfASensor) {
   const auto copy = world.CreateStoreCollection(&copies, nullptr)->GetStores().front();
 
   // The sensor is plugged in again.
-  const auto again = std::make_shared<Sensor>(info, 0, sensor->GetId());
+  const auto again = MakeLooseSensor(entry, sensor->GetId());
   const auto present = second->CreateSensorStore(again);
   EXPECT_TRUE(world.ChangeUnit(copy->GetColumnId(), "cm"));
   EXPECT_EQ(again->GetUnits(), "cm");

@@ -188,17 +188,9 @@ TEST_F(WorldDataSets, ColoursAndSymbolsAreAllThatPropertiesChange) {
 }
 
 TEST_F(WorldDataSets, VelocitiesToMatchFollowTheMotionSensorsUnit) {
-  SensorInfo info;
-  info.name = "Position";
-  info.dataMode = SensorDataMode::kMotion;
-  for (const auto& [units, slope] : {std::pair("m", 1.0), {"cm", 100.0}}) {
-    Conversion conversion;
-    conversion.units = units;
-    conversion.slope = slope;
-    info.conversions.push_back(std::make_shared<Conversion>(conversion));
-  }
   const auto sensor =
-      std::make_shared<Sensor>(info, 0, qor_udm_document_new_id(experiment->GetId()));
+      MakeLooseSensor(MakeEntry("MD", "Position", MakeUnits({{"m", 1}, {"cm", 100}})),
+                      qor_udm_document_new_id(experiment->GetId()));
   const auto position = dataSet->CreateSensorStore(sensor);
   position->AddValue(2.0);
   const auto velocity = AddColumn("Velocity");

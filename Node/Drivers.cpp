@@ -1,0 +1,31 @@
+#include "Node/Drivers.h"
+
+#include <memory>
+#include <vector>
+
+namespace qor {
+namespace {
+
+struct Driver {
+  std::shared_ptr<DeviceInterface> (*create)();
+  bool (*isWanted)() = nullptr;  // null: always
+};
+
+template <class T>
+std::shared_ptr<DeviceInterface> Create() {
+  return std::make_shared<T>();
+}
+
+}  // namespace
+
+SensorWorld::Drivers CreateDrivers() {
+  // Hardware comes first, the newer family before the older; then what is simulated.
+  const std::vector<Driver> table = {};
+
+  SensorWorld::Drivers drivers;
+  for (const Driver& driver : table)
+    if (!driver.isWanted || driver.isWanted()) drivers.push_back(driver.create());
+  return drivers;
+}
+
+}  // namespace qor
