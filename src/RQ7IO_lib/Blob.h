@@ -1,0 +1,97 @@
+#pragma once
+
+// The packets, called blobs, in which the newer devices talk over any transport:
+//
+//   byte 0   type in bits 7 to 5; flags: last and first packet of a message, error response
+//   byte 1   length of the whole packet
+//   byte 2   the sender's rolling counter
+//   byte 3   checksum: the sum of all other bytes
+//   byte 4   command code, sub-type of a measurement packet, or first byte of a notification
+//
+// A response goes on with its signature, the counter of the command's first packet, in byte 5.
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <vector>
+
+namespace RQ7IO_sdk {
+
+class MeasurementChannel;
+
+// A whole packet that somebody else keeps.
+class Blob {
+ public:
+  enum Type : uint8_t {
+    kMeasurement = 0x20,
+    kCommand = 0x40,
+    kTunneled = 0x60,
+    kResponse = 0x80,
+    kInitResponse = 0xA0,  // otherwise a response like any other
+    kNotification = 0xC0,
+  };
+  enum Flag : uint8_t { kError = 0x04, kFirst = 0x08, kLast = 0x10 };
+
+  static constexpr size_t kHeaderSize = 4;
+  static constexpr size_t kResponseHeaderSize = 6;
+  static constexpr size_t kMaxSize = 253;  // of a sound packet; the length byte can say more
+  static constexpr size_t kMaxCommandPiece = kMaxSize - kHeaderSize - 1;
+
+  // At least kHeaderSize bytes.
+  explicit Blob(std::span<const uint8_t> bytes) : mBytes(bytes) {}
+
+  std::span<const uint8_t> Bytes() const { return mBytes; }
+  uint8_t GetType() const { return mBytes[0] & 0xE0; }
+  bool Has(Flag flag) const { return (mBytes[0] & flag) != 0; }
+  uint8_t Checksum() const;  // what byte 3 should be
+  bool HasGoodChecksum() const { return mBytes[3] == Checksum(); }
+  std::span<const uint8_t> Body() const { return mBytes.subspan(kHeaderSize); }
+
+  // Of a response, which has at least kResponseHeaderSize bytes.
+  uint8_t Command() const { return mBytes[4]; }
+  uint8_t Signature() const { return mBytes[5]; }
+  std::span<const uint8_t> ResponsePayload() const { return mBytes.subspan(kResponseHeaderSize); }
+
+ private:
+  std::span<const uint8_t> mBytes;
+};
+
+// One packet of a command, with at most kMaxCommandPiece bytes of its payload.
+std::vector<uint8_t> MakeCommandBlob(uint8_t command, std::span<const uint8_t> piece,
+                                     uint8_t counter, bool first, bool last);
+
+// Cuts a stream of bytes into packets, by their length bytes alone. For one thread.
+class BlobAssembler {
+ public:
+  // Takes bytes off the front of `input` until a packet is complete, and returns that, valid until
+  // the next call; nothing when the input is used up first. The checksum is not tested.
+  std::optional<Blob> Next(std::span<const uint8_t>& input);
+
+  // Throws all bytes away until the answer to the init command with this signature has come. That
+  // is how the two sides find each other in a stream that began before they did.
+  void SearchForInitResponse(uint8_t signature);
+
+  // Forgets a packet that has begun. A search goes on.
+  void Clear() { mSize = 0; }
+
+ private:
+  std::optional<Blob> Search(std::span<const uint8_t>& input);
+
+  std::array<uint8_t, 255> mBytes;
+  size_t mSize = 0;
+  std::optional<uint8_t> mSoughtSignature;
+};
+
+// What a measurement packet has to tell beyond its channels.
+struct MeasurementNews {
+  std::optional<int64_t> errorTime;
+  const char* unsupportedSubType = nullptr;  // its name
+};
+
+// Puts the values or the times of a measurement packet, which has a body, into the channels. A
+// packet that names a channel which isn't there, or is shorter than its counts say, is dropped
+// whole; values of a kind that their channel doesn't hold are dropped too.
+MeasurementNews DecodeMeasurementBlob(const Blob& blob, std::span<MeasurementChannel> channels);
+
+}  // namespace RQ7IO_sdk

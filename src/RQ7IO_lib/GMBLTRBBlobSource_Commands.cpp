@@ -1,0 +1,227 @@
+#include <algorithm>
+#include <limits>
+
+#include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
+#include "src/RQ7IO_lib/TraceFormat.h"
+#include "src/platform/Numbers.h"
+#include "src/sdk_shared/Identifiers.h"
+
+namespace RQ7IO_sdk {
+namespace {
+
+using RQ7IO_wire::BytesOf;
+using RQ7IO_wire::RecordFrom;
+
+constexpr uint8_t kStartAll[14] = {0xFF, 0x01, 0xFF, 0xFF, 0xFF, 0xFF};
+constexpr uint8_t kStopAll[] = {0xFF, 0x00, 0xFF, 0xFF, 0xFF, 0xFF};
+constexpr uint8_t kRetrieveAll[] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
+
+constexpr int kInitAttempts = 3;
+
+// Whether a packet belongs to the response to an earlier command.
+bool IsStale(const Blob& blob, std::optional<uint8_t> signature, bool responseHasBegun) {
+  const bool goesOn = responseHasBegun && !blob.Has(Blob::kFirst) && !blob.Has(Blob::kError);
+  if (goesOn || !signature || blob.Signature() == *signature) return false;
+  RQ7IO_TRACE(1,
+              "Blob cmd response signature did not match: expected signature = %xh "
+              "; received signature = %xh ",
+              *signature, blob.Signature());
+  return true;
+}
+
+}  // namespace
+
+int GMBLTRBBlobSource::SendCmd(uint8_t command, std::span<const uint8_t> payload,
+                               uint32_t timeoutMs, uint8_t* signature) {
+  if (!mDeviceIO || payload.size() > kMaxPayload) return -1;
+  mResponseTimeoutMs = timeoutMs;
+  mLastStatus.command = command;
+  mLastStatus.status = 0;
+  if (signature) *signature = mRollingCounter;
+  const int result = WriteCommand(command, PrepareCommand(command, payload));
+  if (result == 0 && command == RQ7IO_CMD_ID_INIT) SetPeriodInTicks(-1, 0);
+  return result;
+}
+
+// Does what a command means for the source itself, and returns the payload to send.
+std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
+                                                           std::span<const uint8_t> payload) {
+  mPeriodAskedFor.reset();
+  switch (command) {
+    case RQ7IO_CMD_ID_INIT:
+      GUtils::Assert(payload.empty());
+      mCollecting = false;
+      StartSearchingForInitCmdResponse(mRollingCounter);
+      return sdk_shared::kInitCommandPayload;
+    case RQ7IO_CMD_ID_START_MEASUREMENTS: {
+      if (mHasUsualPayloads && payload.size() < sizeof(RQ7IOStart)) payload = kStartAll;
+      const auto start = mHasUsualPayloads ? RecordFrom<RQ7IOStart>(payload) : RQ7IOStart();
+      ClearMeasurementBuffer(start.channel, start.channelMask);
+      mCollecting = true;
+      return payload;
+    }
+    case RQ7IO_CMD_ID_STOP_MEASUREMENTS:
+      if (mHasUsualPayloads && !payload.empty()) return payload;  // it may leave channels running
+      mCollecting = false;
+      return mHasUsualPayloads ? kStopAll : payload;
+    case RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL:
+      return mHasUsualPayloads && payload.empty() ? kRetrieveAll : payload;
+    case RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD:
+      mPeriodAskedFor = RecordFrom<RQ7IOPeriod>(payload);
+      return payload;
+    default:
+      return payload;
+  }
+}
+
+int GMBLTRBBlobSource::WriteCommand(uint8_t command, std::span<const uint8_t> payload) {
+  for (bool first = true; first || !payload.empty(); first = false) {
+    const auto piece = payload.first(std::min(payload.size(), Blob::kMaxCommandPiece));
+    payload = payload.subspan(piece.size());
+    const uint8_t counter = mRollingCounter--;
+    const auto packet = MakeCommandBlob(command, piece, counter, first, payload.empty());
+    int length = static_cast<int>(packet.size());
+    if (const int result = mDeviceIO->Write(packet.data(), &length); result != 0) {
+      if (first) RQ7IO_TRACE(1, "Error writing %xh cmd blob to device.", command);
+      return result;
+    }
+    if (first && command != RQ7IO_CMD_ID_GET_STATUS) {
+      RQ7IO_TRACE(7, "Blob cmd sent: %xh ; length = %zxh ; rolling counter = %xh ", command,
+                  packet.size(), counter);
+    }
+  }
+  return 0;
+}
+
+std::optional<CommandResponse> GMBLTRBBlobSource::GetNextResponse(std::optional<uint8_t> signature,
+                                                                  std::stop_token abort) {
+  const uint32_t start = GUtils::OSGetTimeStamp();
+  std::optional<CommandResponse> response = AssembleResponse(signature, abort);
+  if (!response) return response;
+  LearnFrom(*response);
+  if (mLastStatus.command != RQ7IO_CMD_ID_GET_STATUS) {
+    RQ7IO_TRACE(7, "GetNextResponse returns %xh cmd blob after %xh milliseconds.",
+                response->command, GUtils::OSGetTimeStamp() - start);
+  }
+  return response;
+}
+
+std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(std::optional<uint8_t> signature,
+                                                                   const std::stop_token& abort) {
+  const auto deadline = qor::Deadline::InMilliseconds(mResponseTimeoutMs);
+  const std::stop_callback wake(abort, [this] {
+    qor::MutexLock lock(mMutex);
+    mResponseQueued.NotifyAll();
+  });
+  std::optional<CommandResponse> response;
+  for (std::vector<uint8_t> packet; !(packet = NextResponsePacket(deadline, abort)).empty();) {
+    const Blob blob(packet);
+    if (IsStale(blob, signature, response.has_value())) continue;
+    const auto payload = blob.ResponsePayload();
+    if (blob.Has(Blob::kError)) {
+      return CommandResponse{blob.Command(), true, {payload.begin(), payload.end()}};
+    }
+    if (blob.Has(Blob::kFirst) == response.has_value()) return std::nullopt;  // none, or a second
+    if (!response) response = CommandResponse{blob.Command(), false, {}};
+    if (response->payload.size() < kMaxPayload) {
+      response->payload.insert(response->payload.end(), payload.begin(), payload.end());
+    }
+    if (blob.Has(Blob::kLast)) return response;
+  }
+  if (!abort.stop_requested()) GUtils::Trace(1, "Timed out waiting for blob command response.");
+  return std::nullopt;
+}
+
+std::vector<uint8_t> GMBLTRBBlobSource::NextResponsePacket(const qor::Deadline& deadline,
+                                                           const std::stop_token& abort) {
+  qor::MutexLock lock(mMutex);
+  while (mResponses.empty()) {
+    if (abort.stop_requested() || !mResponseQueued.WaitUntil(lock, deadline)) return {};
+  }
+  std::vector<uint8_t> packet = std::move(mResponses.front());
+  mResponses.pop_front();
+  return packet;
+}
+
+void GMBLTRBBlobSource::LearnFrom(const CommandResponse& response) {
+  if (response.isError) {
+    mLastStatus.errorCommand = response.command;
+    mLastStatus.status = mLastStatus.errorCode = response.payload.empty() ? 0 : response.payload[0];
+    RQ7IO_TRACE(7, "Error reported over the wire is 0x%x", mLastStatus.errorCode);
+  } else if (mPeriodAskedFor && response.command == RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD) {
+    const RQ7IOPeriod period = response.payload.size() < sizeof(RQ7IOPeriod)
+                                   ? *mPeriodAskedFor
+                                   : RecordFrom<RQ7IOPeriod>(response.payload);
+    constexpr uint64_t kLongest = std::numeric_limits<int64_t>::max();
+    SetPeriodInTicks(period.channel, std::min(period.microseconds.Get(), kLongest));
+  }
+}
+
+int GMBLTRBBlobSource::SendCmdAndGetResponse(uint8_t command, std::span<const uint8_t> payload,
+                                             std::span<uint8_t> response, size_t* length,
+                                             uint32_t timeoutMs, std::stop_token abort) {
+  const auto notCompleted = [&](int result) {
+    mLastStatus.command = command;
+    mLastStatus.status = CommandStatus::kNotCompleted;
+    return result;
+  };
+  if (length) *length = 0;
+  std::optional<CommandResponse> answer;
+  for (int sends = command == RQ7IO_CMD_ID_INIT ? kInitAttempts : 1; !answer; --sends) {
+    if (sends == 0 || abort.stop_requested()) return notCompleted(-1);
+    uint8_t signature = 0;
+    const int result = SendCmd(command, payload, timeoutMs, &signature);
+    if (result != 0) return notCompleted(result);
+    answer = GetNextResponse(signature, abort);
+    if (!answer && !abort.stop_requested()) {
+      RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
+    }
+  }
+  if (!answer->isError && answer->command != command) {
+    RQ7IO_TRACE(1,
+                "Blob device reported cmd response mismatch. cmd sent = %xh. cmd returned = %xh.",
+                command, answer->command);
+    return notCompleted(-1);
+  }
+  const size_t count = std::min(answer->payload.size(), response.size());
+  std::copy_n(answer->payload.begin(), count, response.begin());
+  if (length) *length = count;
+  if (!answer->isError) return 0;
+  RQ7IO_TRACE(1, "Blob device reported an error over the wire. cmd sent = %xh. cmd returned = %xh.",
+              command, answer->command);
+  return -1;
+}
+
+int GMBLTRBBlobSource::ReadNonVolatileMemory(int channel, uint32_t address,
+                                             std::span<uint8_t> bytes, uint32_t timeoutMs,
+                                             std::stop_token abort) {
+  GUtils::Assert(address + bytes.size() <= GetMaxNonVolatileMemAddr(channel) + 1);
+  if (bytes.size() > 255) return -1;
+  const RQ7IOMemoryRange range{static_cast<int8_t>(channel), address,
+                               static_cast<uint8_t>(bytes.size())};
+  size_t length = 0;
+  const int result = SendCmdAndGetResponse(RQ7IO_CMD_ID_READ_NV_MEMORY, BytesOf(range), bytes,
+                                           &length, timeoutMs, std::move(abort));
+  return result == 0 && length == bytes.size() ? 0 : -1;
+}
+
+int GMBLTRBBlobSource::WriteNonVolatileMemory(int channel, uint32_t address,
+                                              std::span<const uint8_t> bytes, uint32_t timeoutMs,
+                                              std::stop_token abort) {
+  GUtils::Assert(address + bytes.size() <= GetMaxNonVolatileMemAddr(channel) + 1);
+  const uint32_t start = GUtils::OSGetTimeStamp();
+  const auto deadline = qor::Deadline::InMilliseconds(timeoutMs);
+  for (size_t done = 0; done < bytes.size(); done += RQ7IOMemoryRange::kMaxWrite) {
+    if (deadline.HasPassed()) return -1;
+    const RQ7IOMemoryWrite piece(static_cast<int8_t>(channel), address + done, bytes.subspan(done));
+    const auto left = qor::SaturateCast<uint32_t>(deadline.SecondsLeft() * 1000);
+    const int result = SendCmdAndGetResponse(RQ7IO_CMD_ID_WRITE_NV_MEMORY, piece.Payload(), {},
+                                             nullptr, left, abort);
+    if (result != 0) return result;
+  }
+  RQ7IO_TRACE(7, "WriteNonVolatileMemory wrote %zu bytes in %u milliseconds.", bytes.size(),
+              GUtils::OSGetTimeStamp() - start);
+  return 0;
+}
+
+}  // namespace RQ7IO_sdk
