@@ -15,11 +15,11 @@ inline constexpr usb::Layer kUsbLayer(usb::kOlderDialect);
 
 namespace sdk_shared::usb {
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
 #define USB_FUNCTION(Result, name, parameters, arguments) \
-  inline Result FENIO_QOR_##name parameters {             \
-    return fenio_sdk::kUsbLayer.name arguments;           \
-  }
+  extern "C" Result FENIO_QOR_##name parameters;
 #include "src/sdk_shared/usb/UsbFunctions.inc"
 #undef USB_FUNCTION
+#pragma GCC visibility pop
 
 }  // namespace sdk_shared::usb

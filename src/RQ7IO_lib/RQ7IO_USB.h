@@ -15,11 +15,11 @@ inline constexpr usb::Layer kUsbLayer(usb::kNewerDialect);
 
 namespace sdk_shared::usb {
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
 #define USB_FUNCTION(Result, name, parameters, arguments) \
-  inline Result RQ7IO_QOR_##name parameters {             \
-    return RQ7IO_sdk::kUsbLayer.name arguments;           \
-  }
+  extern "C" Result RQ7IO_QOR_##name parameters;
 #include "src/sdk_shared/usb/UsbFunctions.inc"
 #undef USB_FUNCTION
+#pragma GCC visibility pop
 
 }  // namespace sdk_shared::usb

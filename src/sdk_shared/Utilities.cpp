@@ -23,4 +23,8 @@ std::tm* Utilities::OSLocalTime(const std::time_t* time) {
   return localtime_r(&seconds, &record);
 }
 
+std::string Utilities::OSGetBuildDateTimeText() {
+  return __DATE__ " " __TIME__;
+}
+
 }  // namespace sdk_shared

@@ -20,6 +20,9 @@ struct Utilities {
   // Null stands for 0. The record belongs to the calling thread until its next call.
   static std::tm* OSLocalTime(const std::time_t* time);
 
+  // When the libraries were compiled: "Jan  2 2025 10:30:00".
+  static std::string OSGetBuildDateTimeText();
+
   static std::string OSGetExceptionErrorString(const std::bad_alloc&) {
     return "Memory exception.";
   }

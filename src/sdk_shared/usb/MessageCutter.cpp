@@ -34,8 +34,9 @@ void MessageCutter::StartMessage() {
                               : LoadLittleEndian<uint32_t>(mGathered.data());
   mGathered.clear();
   mDropping = mMissing > kLongestMessage;
-  if (mDropping)
+  if (mDropping) {
     ConsoleLine("*** ===LISTEN=== a message of %u bytes is too long. Dropping it.", mMissing);
+  }
 }
 
 }  // namespace sdk_shared::usb

@@ -100,8 +100,8 @@ bool Device::ProbeBulkInterface() {
   }
   std::shared_ptr<qor::UsbConnection> connection;
   const Status status = Connect(connection, 2, [](Status busy, int retry) {
-    if (retry == 0)
-      ConsoleLine("*** USBDeviceOpen Exclusive access error (0x%x). Will retry.", busy);
+    if (retry > 0) return;
+    ConsoleLine("*** USBDeviceOpen Exclusive access error (0x%x). Will retry.", busy);
   });
   if (status == kIOReturnError) {
     ConsoleLine("*** Failed to open bulk USB interface. Err 0x%x", status);

@@ -141,8 +141,9 @@ class Device::Reader {
       ConsoleLine("===LISTEN=== Read Pipe is kIOReturnNotResponding");
       return kIOReturnNotResponding;
     }
-    if (mPauseMs > kShortestFailurePauseMs && !PauseUnlessStopped(mPauseMs))
+    if (mPauseMs > kShortestFailurePauseMs && !PauseUnlessStopped(mPauseMs)) {
       return kIOReturnAborted;
+    }
     Status status = ToStatus(mConnection.Read(endpoint.address, mPacket, std::nullopt));
     if (status == kSuccess) {
       mPauseMs = 0;
