@@ -1,6 +1,8 @@
 // The methods on single columns: making them, typing and streaming values into them, and how they
 // are named and shown.
 
+#include <algorithm>
+#include <cmath>
 #include <cstdio>
 #include <string>
 #include <utility>
@@ -13,10 +15,10 @@
 #include "src/collection/DeviceManager.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
 #include "src/devices/CollectionParams.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
-#include "src/platform/Numbers.h"
 
 namespace remote {
 
@@ -52,9 +54,12 @@ std::optional<ColumnUpdate> ReadUpdate(const pp::VarDictionary& params) {
   }
   ColumnUpdate update{*dataSetId, *groupId, {}};
   update.values.reserve(values->GetLength());
-  for (uint32_t i = 0; i < values->GetLength(); ++i)
+  for (uint32_t i = 0; i < values->GetLength(); ++i) {
+    // A null, which is how JSON sends NaN, is no reading of 0.
+    const pp::Var value = values->Get(i);
     update.values.emplace_back(*wholeColumn ? static_cast<int>(i) : rows->Get(i).AsInt(),
-                               values->Get(i).AsDouble());
+                               value.is_number() ? value.AsDouble() : std::nan(""));
+  }
   return update;
 }
 
@@ -71,9 +76,17 @@ std::optional<std::vector<ColumnUpdate>> ReadUpdates(const pp::VarDictionary& pa
   return updates;
 }
 
-// Stops at the first column that refuses. The client hears of each column before the next.
+bool IsOutOfReach(const qor::DataWorld& world, const ColumnUpdate& update) {
+  const auto dataSet = world.GetStoreCollectionForDataset(update.dataSetId);
+  const auto store = dataSet ? dataSet->GetDataStoreByGroupId(update.groupId) : nullptr;
+  return store && !store->CanReach(update.values);
+}
+
+// Writes nothing when any row is out of reach, and stops at the first column that isn't there. The
+// client hears of each column before the next.
 pp::Var StreamToColumns(const InExperiment& in, const std::vector<ColumnUpdate>& updates) {
-  bool done = true;
+  bool done = std::ranges::none_of(
+      updates, [&](const ColumnUpdate& update) { return IsOutOfReach(in.dataWorld, update); });
   for (const auto& [dataSetId, groupId, values] : updates) {
     done = done && in.dataWorld.ForceSetColumnValues(dataSetId, groupId, values);
     if (in.controller) in.controller->FlushDirtyRows();
@@ -142,19 +155,6 @@ void TurnIntoNumbers(std::vector<std::pair<int, pp::Var>>& cells) {
   }
 }
 
-// As people write numbers, with as many digits as it takes to read the same value back.
-std::string NumberText(double value) {
-  int digits = 15;
-  std::string text = qor::FormatDouble(value, digits);
-  while (digits < 17 && qor::ParseDouble(text) != value) text = qor::FormatDouble(value, ++digits);
-  return text;
-}
-
-void TurnIntoTexts(std::vector<std::pair<int, pp::Var>>& cells) {
-  for (auto& [row, value] : cells)
-    if (value.is_number()) value = NumberText(value.AsDouble());
-}
-
 pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, bool trim) {
   for (const auto& [row, value] : typed.cells) {
     if (row >= 0) continue;
@@ -162,17 +162,16 @@ pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, b
         "Index of column value is out of range: " + std::to_string(row) +
         " is not a valid index. (update-column-values)");
   }
+  const std::string failure = "Could not update values of column " + UnsignedText(columnId) +
+                              "See qor-native-modules log for details.";
+  const auto store = in.dataWorld.FindStoreForColumn(columnId);
+  if (store && !store->CanReach(typed.cells)) return Module_Instance::ErrorVar(failure);
   if (!typed.areNumbers && !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText)) {
     return Module_Instance::ErrorVar("Column " + UnsignedText(columnId) +
                                      " could not be change to text/categorical type.");
   }
-  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric())
-    TurnIntoNumbers(typed.cells);
-  else
-    TurnIntoTexts(typed.cells);
-  return DoneOr(in.dataWorld.UpdateData(columnId, typed.cells, trim),
-                "Could not update values of column " + UnsignedText(columnId) +
-                    "See qor-native-modules log for details.");
+  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric()) TurnIntoNumbers(typed.cells);
+  return DoneOr(in.dataWorld.UpdateData(columnId, typed.cells, trim), failure);
 }
 
 // ---- properties

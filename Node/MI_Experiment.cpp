@@ -47,15 +47,9 @@ void Restore(const InExperiment& in) {
   in.experiment->Restored();
 }
 
-// Formulas follow changes a moment later; a document that is saved in between would keep old
-// results. The second round is for those that read several data sets.
-void FinishCalculations(const qor::DataWorld& world) {
-  for (int round = 0; round < 2; ++round)
-    for (const auto& dataSet : world.GetStoreCollections()) dataSet->PerformCalcColumnUpdate();
-}
-
 pp::Var Export(const InExperiment& in, const pp::VarDictionary& options, int knownAge) {
-  FinishCalculations(in.dataWorld);
+  // Formulas follow changes a moment later; a document saved in between would keep old results.
+  in.dataWorld.FinishCalculations();
   unsigned age = knownAge;
   const qor::UdmOwnedText text = in.experiment->Serialize(options, age);
   if (!text && !age) return Module_Instance::ErrorVar("Export Failed", RPCErrorCode{1});

@@ -183,6 +183,25 @@ double _Solution::ComputeOneValue(size_t row, Context& context) const {
 
 // ---- Context ----
 
+void RowSources::Add(const Expression& expression) {
+  for (const auto& symbol : expression.GetSymbols()) {
+    if (symbol->GetType() == SymbolType::kColumn)
+      byRow.insert(static_cast<const Column&>(*symbol).GetValue());
+    if (symbol->GetType() == SymbolType::kGroup)
+      Add(static_cast<const PrecedenceGroup&>(*symbol).GetValue());
+    if (symbol->GetType() != SymbolType::kFunction) continue;
+
+    const FunctionCall& call = static_cast<const Function&>(*symbol).GetValue();
+    const auto& function = Functions::Database::SharedInstance().LookupFunction(call.name);
+    hasOwnRows |= function.Has(Functions::kOwnRows);
+    const bool isByRow = !function.ZeroCellOnly() && !function.Has(Functions::kOwnRows);
+    RowSources inner;
+    for (const Expression& argument : call.arguments) (isByRow ? *this : inner).Add(argument);
+    others.merge(inner.byRow);
+    others.merge(inner.others);
+  }
+}
+
 Mutex Context::sRandomMutex;
 std::mt19937 Context::_rgen{std::random_device{"/dev/urandom"}()};
 std::uniform_real_distribution<double> Context::_realDist{0.0, 1.0};
@@ -194,11 +213,17 @@ Context::Context(const Columns& columns, const Names& coefficients, const Names&
       mCoefficients(coefficients),
       mVariables(variables),
       mRowCount(rowCount),
+      mLeastCacheSize(rowCount),
       mTarget(std::move(target)),
       mExperimentId(experimentId) {
-  // No less than all have together, also when rows have just been removed.
   for (const auto& [groupId, column] : mColumns)
-    if (column) mColumnSizes[groupId] = std::max(column->size(), rowCount);
+    if (column) mColumnSizes[groupId] = column->size();
+}
+
+void Context::CountRowsOf(const RowSources& sources, size_t ownRowCount) {
+  mOwnRowCount = ownRowCount;
+  mRowCount = CountRows(sources);
+  mLeastCacheSize = 0;
 }
 
 Context::~Context() = default;
@@ -268,7 +293,7 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
     if (cache) return *cache;
     const auto found = mColumns.find(*groupId);
     const std::shared_ptr<ColumnValues> column = found == mColumns.end() ? nullptr : found->second;
-    const size_t size = column ? mColumnSizes[*groupId] : mRowCount;
+    const size_t size = column ? std::max(mColumnSizes[*groupId], mLeastCacheSize) : mRowCount;
     if (column && column->Array().size() >= size) {
       cache = std::make_unique<RowCache>(column->Array().first(size));
     } else {
@@ -280,9 +305,8 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
     }
     return *cache;
   }
-  std::unique_ptr<RowCache>& cache = mArgumentCaches[solution.get()];
-  // An argument within a summary may have been looked at before with the rows of the whole formula.
-  if (!cache || cache->GetSize() < mRowCount) {
+  std::unique_ptr<RowCache>& cache = mArgumentCaches[{solution.get(), mRowCount}];
+  if (!cache) {
     cache = std::make_unique<RowCache>(mRowCount, solution->GetExtent() == Extent::kColumn,
                                        [this, solution](size_t first, std::span<double> out) {
                                          CalcCellChanges rows;
@@ -293,9 +317,10 @@ RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
   return *cache;
 }
 
-size_t Context::CountRows(const std::set<unsigned>& groupIds) const {
+size_t Context::CountRows(const RowSources& sources) const {
+  if (sources.byRow.empty() && sources.hasOwnRows) return mOwnRowCount;
   std::optional<size_t> count;
-  for (const unsigned groupId : groupIds) {
+  for (const unsigned groupId : sources.byRow.empty() ? sources.others : sources.byRow) {
     const auto size = mColumnSizes.find(groupId);
     if (size != mColumnSizes.end()) count = std::min(count.value_or(size->second), size->second);
   }
@@ -361,12 +386,7 @@ class FunctionCaller {
   FunctionCaller(const Functions::FunctionBase& function, Functions::Arguments arguments)
       : mFunction(function), mArguments(std::move(arguments)) {
     if (!function.ZeroCellOnly()) return;
-    for (const Solution& argument : mArguments) {
-      argument->GetSource().TraverseSymbols([this](const std::shared_ptr<_Symbol>& symbol) {
-        if (symbol->GetType() == SymbolType::kColumn)
-          mSummarised.insert(static_cast<const Column&>(*symbol).GetValue());
-      });
-    }
+    for (const Solution& argument : mArguments) mSummarised.Add(argument->GetSource());
   }
 
   std::shared_ptr<ColumnValues> Compute(CalcCellChanges& changes, Context& context) const {
@@ -387,11 +407,13 @@ class FunctionCaller {
 
     const std::shared_ptr<ColumnValues> all = Keep(context, [&] {
       CalcCellChanges rows;
-      if (context.mRowCount > 0) rows.AddBlock(0, context.mRowCount - 1);
+      if (mFunction.Has(Functions::kOwnRows)) {
+        rows.AddBlock(0, 0);
+      } else if (context.mRowCount > 0) {
+        rows.AddBlock(0, context.mRowCount - 1);
+      }
       return Values(mFunction.Compute(rows, mArguments, context));
     });
-    if (mFunction.Has(Functions::kOwnRows))
-      context.mOwnRowCount = std::max(context.mOwnRowCount, all->size());
     std::vector<double> values(changes.GetRowCount());
     std::span<double> rest(values);
     for (const auto& [first, last] : changes.GetBlocks()) {
@@ -409,16 +431,17 @@ class FunctionCaller {
   // The result of `compute`, asked for once in each computation.
   template <class Function>
   std::shared_ptr<ColumnValues> Keep(Context& context, Function compute) const {
-    const auto found = context.mKept.find(this);
+    const Context::Computed key(this, context.mRowCount);
+    const auto found = context.mKept.find(key);
     if (found != context.mKept.end()) return found->second;
     const std::shared_ptr<ColumnValues> values = compute();
-    context.mKept[this] = values;
+    context.mKept[key] = values;
     return values;
   }
 
   const Functions::FunctionBase& mFunction;
   Functions::Arguments mArguments;
-  std::set<unsigned> mSummarised;  // the column groups that a summary reads
+  RowSources mSummarised;  // what a summary reads
 };
 
 // A value and what is done to it, step by step: a + b - c is one of these, not a tree, so that a

@@ -11,7 +11,6 @@
 #include <span>
 #include <stack>
 #include <string>
-#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -192,14 +191,23 @@ class _Solution {
   std::shared_ptr<const Error> mError;
 };
 
+// What decides how many rows a formula has, or the arguments of a summary in it. A summary or a
+// function over data sets inside it doesn't limit them to the length of its own columns.
+struct RowSources {
+  void Add(const Expression& expression);
+
+  std::set<unsigned> byRow;   // the column groups that are read row by row
+  bool hasOwnRows = false;    // a function decides itself how many rows it has
+  std::set<unsigned> others;  // count only when there is neither
+};
+
 // What a formula's names stand for during one computation, and what that computation keeps.
 class Context {
  public:
   using Columns = std::map<unsigned, std::shared_ptr<ColumnValues>>;
   using Names = std::map<std::string, double>;
 
-  // `rowCount` is the number of rows that all columns of the formula have. `target` shows the
-  // column being computed as it is now; it may be null.
+  // `target` shows the column being computed as it is now; it may be null.
   Context(const Columns& columns, const Names& coefficients, const Names& variables,
           size_t rowCount, std::shared_ptr<ColumnValues> target, unsigned experimentId);
   ~Context();
@@ -207,8 +215,10 @@ class Context {
   Context& operator=(const Context&) = delete;
 
   const Columns& GetColumns() const { return mColumns; }
-  // The rows that all columns of the formula have; within a summary, such as "mean", those that all
-  // columns of its arguments have.
+  // Takes the number of rows from the bound columns, before a computation. `ownRowCount` is the
+  // longest result of the formula's functions that decide themselves how many rows they have.
+  void CountRowsOf(const RowSources& sources, size_t ownRowCount);
+  // The rows of the formula; within a summary, such as "mean", those of its arguments.
   size_t GetRowCount() const { return mRowCount; }
   unsigned GetExperimentId() const { return mExperimentId; }
 
@@ -233,9 +243,6 @@ class Context {
   // True for the first who asks: the function or operator that is the whole formula.
   bool TakeOutermost() { return std::exchange(mOutermost, false); }
 
-  // The longest result so far of a function that decides itself how many rows it has.
-  size_t GetOwnRowCount() const { return mOwnRowCount; }
-
   // Draws from the generator that all random functions share. Any thread.
   static double DrawReal();                          // in [0, 1)
   static int32_t DrawInt(int32_t min, int32_t max);  // both included; needs min <= max
@@ -246,8 +253,8 @@ class Context {
   friend class ColumnReader;
 
   RowCache& CacheFor(const std::shared_ptr<_Solution>& solution);
-  // The rows that all of these columns have; GetRowCount() when none is bound.
-  size_t CountRows(const std::set<unsigned>& groupIds) const;
+  // GetRowCount() when none of the sources is bound.
+  size_t CountRows(const RowSources& sources) const;
   void ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out);
 
   static Mutex sRandomMutex;
@@ -259,6 +266,7 @@ class Context {
   Names mCoefficients;
   Names mVariables;
   size_t mRowCount;
+  size_t mLeastCacheSize;  // the rows that the caller counted; some may have gone since
   std::shared_ptr<ColumnValues> mTarget;
   unsigned mExperimentId;
 
@@ -267,9 +275,11 @@ class Context {
   std::set<std::string> mLoggedErrors;
   std::map<unsigned, size_t> mColumnSizes;  // at the start: rows may be arriving
   std::map<unsigned, std::unique_ptr<RowCache>> mColumnCaches;
-  std::unordered_map<const _Solution*, std::unique_ptr<RowCache>> mArgumentCaches;
+  // With the number of rows: what stands in a summary may be looked at with those of the formula.
+  using Computed = std::pair<const void*, size_t>;
+  std::map<Computed, std::unique_ptr<RowCache>> mArgumentCaches;
   // Results of calls that are the same for every row or come only for all rows at once.
-  std::unordered_map<const void*, std::shared_ptr<ColumnValues>> mKept;
+  std::map<Computed, std::shared_ptr<ColumnValues>> mKept;
 };
 
 // Reads an expression. A malformed one gives a failed solution. Throws Functions::Error for an

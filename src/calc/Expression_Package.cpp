@@ -98,10 +98,14 @@ const Error* ExpressionPackage::SetExpression(const Expression& expression) {
   mCoefficientIds.clear();
   mVariableIds.clear();
   mUpdateOnEndOfCollectionOnly = mMultiDataset = mReturnsDatasetIds = mZeroCellOnly = false;
-  mNeighbours = mOwnRowsInside = false;
+  mNeighbours = mReadsDataSets = false;
+  mOwnRowsInside.clear();
   mNeighbourArguments.clear();
+  auto rowSources = std::make_shared<qor::Evaluation::RowSources>();
+  mRowSources = rowSources;
   try {
     mSolution = qor::Evaluation::Evaluate(mExpression, {}, &mNeighbourArguments);
+    if (!mSolution->GetError()) rowSources->Add(mExpression);
   } catch (const std::exception& error) {
     mSolution = std::make_shared<_Solution>(Error(error.what()), mExpression);
   }
@@ -123,7 +127,7 @@ void ExpressionPackage::CollectNames() {
 }
 
 void ExpressionPackage::CollectFlags() {
-  int ownRows = 0;
+  const qor::_Symbol& outermost = *mSolution->GetExpression().GetSymbols().front();
   mExpression.TraverseSymbols([&](const std::shared_ptr<qor::_Symbol>& symbol) {
     if (symbol->GetType() != SymbolType::kFunction) return;
     const FunctionBase& function =
@@ -131,17 +135,14 @@ void ExpressionPackage::CollectFlags() {
     mUpdateOnEndOfCollectionOnly |= function.UpdateOnEndOfCollectionOnly();
     mMultiDataset |= function.MultiDataset();
     mNeighbours |= function.Has(qor::Functions::kNeighbours);
-    ownRows += function.Has(qor::Functions::kOwnRows);
+    if (!function.Has(qor::Functions::kOwnRows)) return;
+    mReadsDataSets = true;
+    if (symbol.get() == &outermost) {
+      mReturnsDatasetIds = function.ReturnsDatasetIds();
+    } else {
+      mOwnRowsInside.push_back(qor::Evaluation::Evaluate(Expression(symbol)));
+    }
   });
-  // The function that is the whole formula, if one is.
-  const qor::_Symbol& outermost = *mSolution->GetExpression().GetSymbols().front();
-  if (outermost.GetType() == SymbolType::kFunction) {
-    const FunctionBase& function =
-        FunctionOf(static_cast<const qor::Function&>(outermost).GetValue());
-    mReturnsDatasetIds = function.ReturnsDatasetIds();
-    ownRows -= function.Has(qor::Functions::kOwnRows);
-  }
-  mOwnRowsInside = ownRows > 0;
   // Expression::ZeroCellOnly passes over groups and what is in them.
   mZeroCellOnly =
       mExpression.ZeroCellOnly() && mSolution->GetExtent() == _Solution::Extent::kScalar;
@@ -187,30 +188,24 @@ bool ExpressionPackage::IsComputable(bool log) const {
   return true;
 }
 
-size_t ExpressionPackage::GetRowCount() const {
-  if (mColumnGroupIds.empty()) return 1;
-  size_t count = std::numeric_limits<size_t>::max();
-  for (const unsigned groupId : mColumnGroupIds) {
-    const auto found = mColumns.find(groupId);
-    count = std::min(count, found == mColumns.end() ? 0 : found->second->size());
+size_t ExpressionPackage::CountOwnRows() const {
+  size_t count = 0;
+  for (const auto& call : mOwnRowsInside) {
+    Context context(mColumns, mCoefficients, mVariables, 1, nullptr, mExperimentId);
+    qor::CalcCellChanges firstRow;
+    firstRow.AddBlock(0, 0);
+    count = std::max(count, call->Compute(firstRow, context)->size());
   }
   return count;
 }
 
 std::shared_ptr<ColumnValues> ExpressionPackage::Compute(
     qor::CalcCellChanges& changes, std::shared_ptr<ColumnValues> target) const {
-  Context context(mColumns, mCoefficients, mVariables, GetRowCount(), std::move(target),
-                  mExperimentId);
+  const size_t ownRows = CountOwnRows();
+  Context context(mColumns, mCoefficients, mVariables, 1, std::move(target), mExperimentId);
+  context.CountRowsOf(*mRowSources, ownRows);
+  if (ownRows > 0 && !mZeroCellOnly) changes.AddBlock(0, ownRows - 1);
   if (mNeighbours && !mZeroCellOnly) context.AdjustChangesForNans(changes, mNeighbourArguments);
-  if (mOwnRowsInside) {
-    // How many rows there are is known once the function inside has been computed.
-    qor::CalcCellChanges firstRow;
-    firstRow.AddBlock(0, 0);
-    mSolution->Compute(firstRow, context);
-    const long last =
-        std::max<long>(changes.LastRow(), static_cast<long>(context.GetOwnRowCount()) - 1);
-    if (last >= 0) changes.AddBlock(0, static_cast<unsigned long>(last));
-  }
   return mSolution->Compute(changes, context);
 }
 
@@ -231,7 +226,8 @@ int32_t ExpressionPackage::NumberOfDependentCells() const {
                            mColumns.size(), mExpression.Description().c_str());
     return 0;
   }
-  Context context(mColumns, mCoefficients, mVariables, GetRowCount(), nullptr, mExperimentId);
+  Context context(mColumns, mCoefficients, mVariables, 1, nullptr, mExperimentId);
+  context.CountRowsOf(*mRowSources, 0);
   return mExpression.NumberOfDependentCells(context);
 }
 
@@ -242,6 +238,7 @@ RowReach ExpressionPackage::GetRowReach() const {
     reach.singleCell = true;
     return reach;
   }
-  Context context(mColumns, mCoefficients, mVariables, GetRowCount(), nullptr, mExperimentId);
+  Context context(mColumns, mCoefficients, mVariables, 1, nullptr, mExperimentId);
+  context.CountRowsOf(*mRowSources, 0);
   return ReachOf(mExpression, context, true);
 }

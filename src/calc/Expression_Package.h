@@ -72,6 +72,8 @@ class ExpressionPackage {
   bool UpdateOnEndOfCollectionOnly() const { return mUpdateOnEndOfCollectionOnly; }
   bool MultiDataset() const { return mMultiDataset; }
   bool ReturnsDatasetIds() const { return mReturnsDatasetIds; }
+  // It calls "analysis" or "dataSets": its values, and how many there are, hang on all data sets.
+  bool ReadsDataSets() const { return mReadsDataSets; }
   // The result is one number, kept in row 0: every column stands inside a function such as "mean".
   bool ZeroCellOnly() const { return mZeroCellOnly; }
 
@@ -86,7 +88,7 @@ class ExpressionPackage {
  private:
   void CollectNames();
   void CollectFlags();
-  size_t GetRowCount() const;
+  size_t CountOwnRows() const;
 
   qor::Expression mExpression;
   std::shared_ptr<const qor::Evaluation::_Solution> mSolution;
@@ -100,8 +102,11 @@ class ExpressionPackage {
   bool mUpdateOnEndOfCollectionOnly = false;
   bool mMultiDataset = false;
   bool mReturnsDatasetIds = false;
+  bool mReadsDataSets = false;
   bool mZeroCellOnly = false;
+  std::shared_ptr<const qor::Evaluation::RowSources> mRowSources;
   std::vector<std::shared_ptr<qor::Evaluation::_Solution>> mNeighbourArguments;
-  bool mNeighbours = false;     // changes are widened around empty cells
-  bool mOwnRowsInside = false;  // "analysis" or "dataSets" within a larger formula
+  bool mNeighbours = false;  // changes are widened around empty cells
+  // The calls of "analysis" and "dataSets" within a larger formula.
+  std::vector<std::shared_ptr<qor::Evaluation::_Solution>> mOwnRowsInside;
 };

@@ -28,6 +28,11 @@ class FormulaHost {
   // The column that stands for the group in each data set that has one, in the order of data sets.
   virtual std::vector<GroupColumn> GetColumnsOfGroup(unsigned groupId) const = 0;
 
+  // How far a block of rows may reach whose end is computed from this group's columns. Calculated
+  // columns grow with the rows that such a block adds to their data set, and would move its end on
+  // for ever: for them it is the longest column that isn't calculated.
+  virtual uint32_t GetRowLimit(unsigned /*groupId*/) const { return UINT32_MAX; }
+
   // The host of an experiment; 0 means the active one. Throws std::runtime_error when there is no
   // such experiment, or none at all.
   static std::shared_ptr<const FormulaHost> For(unsigned experimentId);

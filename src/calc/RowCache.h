@@ -27,8 +27,6 @@ class RowCache {
   explicit RowCache(std::span<const double> rows)
       : mSize(rows.size()), mPageSize(kPageSize), mReady(rows) {}
 
-  size_t GetSize() const { return mSize; }
-
   // All rows when all have been read, else nothing.
   std::span<const double> GetReady() const { return mReady; }
 

@@ -41,11 +41,6 @@ std::shared_ptr<CalcStore> Calculated(const std::shared_ptr<DataStore>& store) {
   return std::dynamic_pointer_cast<CalcStore>(store);
 }
 
-// Such columns look at whole data sets, so nothing in this one has to come before them.
-bool ReadsDataSets(const CalcStore& store) {
-  return store.IsMultiDataset() || store.ReturnsDatasetIds();
-}
-
 bool IsSameColumn(const DataStore& a, const DataStore& b) {
   return a.GetColumnId() == b.GetColumnId() && a.GetDocumentId() == b.GetDocumentId();
 }
@@ -107,29 +102,27 @@ std::vector<uint32_t> CalcChangeSet::Sort() const {
       if (placed.contains(id)) continue;
 
       bool missing = false;
-      if (!ReadsDataSets(*store)) {
-        for (const auto& [triggerId, trigger] : changes.GetTriggerStores()) {
-          Trace("testing trigger %u", triggerId);
-          if (IsSameColumn(*trigger, *store)) {
-            Trace("trigger is self (%u)", triggerId);
-            continue;
-          }
-          if (!Calculated(trigger)) {
-            Trace("skipping non-CC trigger %u", triggerId);
-            continue;
-          }
-          Trace("col %u has trigger %u", id, triggerId);
-          if (placed.contains(triggerId)) {
-            Trace("trigger already added");
-            continue;
-          }
-          Trace("not found in already added map");
-          if (!waiting.insert(std::minmax(id, triggerId)).second)
-            fail({triggerId, id},
-                 kCircular + std::to_string(triggerId) + " and " + std::to_string(id));
-          missing = true;
-          break;
+      for (const auto& [triggerId, trigger] : changes.GetTriggerStores()) {
+        Trace("testing trigger %u", triggerId);
+        if (IsSameColumn(*trigger, *store)) {
+          Trace("trigger is self (%u)", triggerId);
+          continue;
         }
+        if (!Calculated(trigger)) {
+          Trace("skipping non-CC trigger %u", triggerId);
+          continue;
+        }
+        Trace("col %u has trigger %u", id, triggerId);
+        if (placed.contains(triggerId)) {
+          Trace("trigger already added");
+          continue;
+        }
+        Trace("not found in already added map");
+        if (!waiting.insert(std::minmax(id, triggerId)).second)
+          fail({triggerId, id},
+               kCircular + std::to_string(triggerId) + " and " + std::to_string(id));
+        missing = true;
+        break;
       }
       if (missing) {
         Trace("missing deps, requesting another pass");
@@ -168,7 +161,7 @@ std::vector<uint32_t> CalcChangeSet::FindCycles() const {
       ahead.pop_back();
       if (changes == mChanges.end()) continue;
       const auto store = Calculated(changes->second.GetStore());
-      if (!store || ReadsDataSets(*store)) continue;
+      if (!store) continue;
       for (const auto& [triggerId, trigger] : changes->second.GetTriggerStores())
         if (!IsSameColumn(*trigger, *store) && seen.insert(triggerId).second)
           ahead.push_back(triggerId);
@@ -178,14 +171,14 @@ std::vector<uint32_t> CalcChangeSet::FindCycles() const {
   return result;
 }
 
-std::vector<uint32_t> CalcChangeSet::SortWithoutCycles() const {
+std::vector<uint32_t> CalcChangeSet::SortWithCycles(std::vector<uint32_t>& cycles) const {
   try {
     return Sort();
   } catch (const circular_dependency&) {
     // Sort has said so in the log.
   }
   CalcChangeSet rest(mDataSet);
-  const std::vector<uint32_t> cycles = FindCycles();
+  cycles = FindCycles();
   const auto isCircular = [&](uint32_t id) { return std::ranges::binary_search(cycles, id); };
   for (const auto& [id, changes] : mChanges) {
     if (isCircular(id)) continue;
@@ -194,7 +187,9 @@ std::vector<uint32_t> CalcChangeSet::SortWithoutCycles() const {
       if (!isCircular(triggerId)) reduced.AddTriggerStore(trigger);
     rest += reduced;
   }
-  return rest.Sort();
+  std::vector<uint32_t> order = rest.Sort();
+  order.insert(order.begin(), cycles.begin(), cycles.end());
+  return order;
 }
 
 void CalcChangeSet::AddReachedRows(StoreChanges& changes, const CalcStore& store) const {
@@ -224,17 +219,38 @@ void CalcChangeSet::AddReachedRows(StoreChanges& changes, const CalcStore& store
   }
 }
 
-void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store) {
-  AddReachedRows(changes, *store);
+// Circles that sorting doesn't see: the shortest one, and those that lead through other data sets.
+bool CalcChangeSet::ReadsItself(const CalcStore& store) const {
+  const uint32_t groupId = store.GetGroupId();
+  const auto equation = store.GetEquation();
+  const bool readsItself = equation->ReadsDataSets()
+                               ? mDataSet->World().IsComputedFromItself(groupId)
+                               : std::ranges::count(equation->GetInputGroups(), groupId) != 0;
+  if (readsItself)
+    Logger::Instance().Log("NM", LogLevel::kError, "%s%u and %u", kCircular, store.GetColumnId(),
+                           store.GetColumnId());
+  return readsItself;
+}
+
+void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store,
+                                 bool isInCycle) {
+  const auto equation = store->GetEquation();
+  if (!equation || equation->IsEmpty()) return;
+  const bool isCircular = isInCycle || ReadsItself(*store);
+  const bool isWhole = isCircular || equation->ReadsDataSets();
+  if (!isWhole) AddReachedRows(changes, *store);
   CalcCellChanges computed = changes;
-  if (!ReadsDataSets(*store)) computed.LimitToRows(mDataSet->GetRowCount());
-  if (computed.GetBlocks().empty()) return;
+  if (!isWhole) computed.LimitToRows(mDataSet->GetRowCount());
+  if (!isWhole && computed.GetBlocks().empty()) return;
 
   Stopwatch stopwatch;
-  const bool done = store->ComputeAndStore(computed, mDataSet);
+  if (isCircular) {
+    store->StoreNothing(computed, *mDataSet);
+  } else {
+    store->ComputeAndStore(computed, mDataSet);
+  }
   Trace("CalcChangeSet::Update(): CC %u compute took %.1f ms.", store->GetColumnId(),
         stopwatch.Milliseconds());
-  if (!done) return;
 
   // Rows may have been added around empty cells; what follows this column hears of them.
   changes << computed;
@@ -253,13 +269,14 @@ void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<Ca
 
 void CalcChangeSet::Update() {
   Stopwatch stopwatch;
-  const std::vector<uint32_t> order = SortWithoutCycles();
+  std::vector<uint32_t> cycles;
+  const std::vector<uint32_t> order = SortWithCycles(cycles);
   Trace("CalcChangeSet::Update(): sort took %.1f ms.", stopwatch.Milliseconds());
 
   for (const uint32_t id : order) {
     StoreChanges& changes = mChanges.at(id);
     try {
-      UpdateColumn(changes, Calculated(changes.GetStore()));
+      UpdateColumn(changes, Calculated(changes.GetStore()), std::ranges::binary_search(cycles, id));
     } catch (const std::exception& error) {
       Logger::Instance().Log("NM", LogLevel::kError, "Could not compute column %u: %s", id,
                              error.what());
@@ -276,7 +293,8 @@ void CalcChangeSet::Log() const {
   if (mChanges.empty() || logger.GetDomainLevel("NM") < LogLevel::kDebug) return;
 
   logger.Log("NM", LogLevel::kDebug, "%s ----------------- start -----------------", "Log");
-  const std::vector<uint32_t> order = SortWithoutCycles();
+  std::vector<uint32_t> cycles;
+  const std::vector<uint32_t> order = SortWithCycles(cycles);
   std::string line = "Evaluation order: ";
   for (const uint32_t id : order) line += std::to_string(id) + " ";
   logger.Log("NM", LogLevel::kDebug, line);

@@ -67,21 +67,23 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
   std::vector<uint32_t> Sort() const;
 
   // Computes every calculated column, in order, and reports the rows. Which rows those are follows
-  // from what its triggers changed, besides the rows that the set names. A column that fails, or
-  // that belongs to a cycle, is left as it is, with an error in the log, and the others are
-  // computed. Afterwards the set holds the rows that did change. Throws nothing.
+  // from what its triggers changed, besides the rows that the set names. One that reads data sets
+  // is computed even without rows. A column that fails, or that belongs to a cycle, is emptied,
+  // with an error in the log, and the others are computed. Afterwards the set holds the rows that
+  // did change. Throws nothing.
   void Update();
 
   // Writes the set in evaluation order to the log, at debug level. Throws nothing.
   void Log() const;
 
  private:
-  // Sorts; leaves the columns of cycles out instead of failing.
-  std::vector<uint32_t> SortWithoutCycles() const;
+  // Sorts; instead of failing it puts the columns of cycles first, and into `cycles`.
+  std::vector<uint32_t> SortWithCycles(std::vector<uint32_t>& cycles) const;
   std::vector<uint32_t> FindCycles() const;
 
   void AddReachedRows(StoreChanges& changes, const CalcStore& store) const;
-  void UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store);
+  bool ReadsItself(const CalcStore& store) const;
+  void UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store, bool isInCycle);
 
   std::map<uint32_t, StoreChanges> mChanges;
   std::set<uint32_t> mFinal;

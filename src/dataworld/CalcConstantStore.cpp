@@ -42,6 +42,16 @@ std::string NameOf(const _QorUdmMathConstant& constant) {
   return constant.name ? constant.name : "";
 }
 
+// Says so in the log when a constant has the name.
+bool IsNameTaken(uint32_t documentId, const std::string& name) {
+  bool taken = false;
+  VisitConstants(documentId, [&](uint32_t, const _QorUdmMathConstant& other) {
+    return taken = NameOf(other) == name;
+  });
+  if (taken) Log(LogLevel::kWarning, "Duplicate constant name '%s'", name.c_str());
+  return taken;
+}
+
 // The rest has defaults. A null, which is how JSON sends NaN, is no value, and not 0 either.
 bool HasNameAndValue(const pp::VarDictionary& dictionary) {
   return !dictionary.Get("name").AsStringView().empty() && dictionary.Get("value").is_number();
@@ -109,14 +119,7 @@ uint32_t CalcConstantStore::AddUserConstant(const pp::VarDictionary& dictionary)
   }
 
   const uint32_t documentId = mWorld.GetExperimentId();
-  bool taken = false;
-  VisitConstants(documentId, [&](uint32_t, const _QorUdmMathConstant& other) {
-    return taken = NameOf(other) == name;
-  });
-  if (taken) {
-    Log(LogLevel::kWarning, "Duplicate constant name '%s'", name.c_str());
-    return 0;
-  }
+  if (IsNameTaken(documentId, name)) return 0;
   const uint32_t id = qor_udm_math_constant_add(documentId, &constant.record);
   if (!id) {
     Log(LogLevel::kWarning, "could not add constant '%s' to udm for experiment %u", name.c_str(),
@@ -137,15 +140,18 @@ bool CalcConstantStore::ChangeUserConstant(const pp::VarDictionary& dictionary) 
   const auto id = static_cast<uint32_t>(dictionary.Get("constantId").AsInt());
   const ConstantRecord constant(dictionary);
   const std::string oldName = GetUserConstantName(id);
+  const std::string name = constant.record.name;
+  if (name != oldName && (IsInternal(name) || IsNameTaken(mWorld.GetExperimentId(), name)))
+    return false;
   if (!qor_udm_math_constant_set_info(mWorld.GetExperimentId(), id, &constant.record)) return false;
   {
     MutexLock lock(mMutex);
     mUserConstants.erase(oldName);
-    mUserConstants[constant.record.name] = constant.record.value;
+    mUserConstants[name] = constant.record.value;
   }
   // Formulas that still use the old name have lost their value; who asked for the change sees to
   // the new one.
-  if (oldName != constant.record.name) mWorld.CheckCalcColumnsForConstant(oldName);
+  if (oldName != name) mWorld.CheckCalcColumnsForConstant(oldName);
   return true;
 }
 

@@ -13,6 +13,7 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/platform/Numbers.h"
 
 namespace qor {
@@ -34,6 +35,21 @@ std::vector<CalcCellChanges> SplitIntoRuns(const CalcCellChanges& changes) {
     }
   }
   return runs;
+}
+
+// How many cells a column of numbers has in a data set of that many rows.
+uint32_t LengthOf(const ExpressionPackage& package, uint32_t rowCount) {
+  return package.ZeroCellOnly() ? std::min(rowCount, 1U) : rowCount;
+}
+
+bool IsSame(double a, double b) {
+  return std::isnan(a) ? std::isnan(b) : a == b && std::signbit(a) == std::signbit(b);
+}
+
+bool HasValues(const std::shared_ptr<Evaluation::ColumnValues>& values) {
+  if (values && values->size()) return true;
+  Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
+  return false;
 }
 
 // The results that the column holds already, for functions that go on from them. A struck result is
@@ -244,9 +260,9 @@ QorUdmEqType CalcStore::GetEquationType() const {
   return equation ? equation->GetType() : QorUdmEqType{};
 }
 
-bool CalcStore::IsMultiDataset() const {
+bool CalcStore::ReadsDataSets() const {
   const auto equation = GetEquation();
-  return equation && equation->MultiDataset();
+  return equation && equation->ReadsDataSets();
 }
 
 bool CalcStore::ReturnsDatasetIds() const {
@@ -280,13 +296,13 @@ bool CalcStore::SetData(const std::vector<double>& values, uint32_t firstRow) {
   return Cells().Write(firstRow, values, false);
 }
 
-void CalcStore::SetData(uint32_t dataSetId, uint32_t row) {
+bool CalcStore::SetData(uint32_t dataSetId, uint32_t row) {
   Logger::Instance().Log("NM", LogLevel::kDebug, "setting ds name @%u for %u", row, dataSetId);
-  _QorUdmDatasetInfo info;
-  info.mask = kQorUdmDatasetName;
-  if (!dataSetId || !qor_udm_dataset_get_info(GetDocumentId(), dataSetId, &info)) return;
-  if (info.name) qor_udm_datacell_set_string(GetDocumentId(), GetColumnId(), row, info.name);
-  qor_udm_dataset_info_destroy(&info);
+  UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> info;
+  info->mask = kQorUdmDatasetName;
+  if (!dataSetId || !qor_udm_dataset_get_info(GetDocumentId(), dataSetId, &*info)) return false;
+  const std::string name = info->name && *info->name ? info->name : " ";
+  return Cells().ReadText(row) != name && Cells().WriteText(row, name, true);
 }
 
 void CalcStore::SetLatest(const std::shared_ptr<DataStore>& source, double value) {
@@ -354,7 +370,11 @@ RowReach CalcStore::GetRowReach(const StoreCollection& dataSet) const {
   const auto equation = GetEquation();
   if (!equation || equation->GetType() == CalcStoreEq::kCenterOfMass) return {};
   const ExpressionPackage package = Bind(*equation, dataSet);
-  return package.IsComputable(false) ? package.GetRowReach() : RowReach{};
+  try {
+    return package.IsComputable(false) ? package.GetRowReach() : RowReach{};
+  } catch (const std::exception&) {
+    return {.all = true};  // computing fails the same way, and says why
+  }
 }
 
 bool CalcStore::ComputeAndStore(unsigned long firstRow, unsigned long count,
@@ -367,12 +387,45 @@ bool CalcStore::ComputeAndStore(unsigned long firstRow, unsigned long count,
 bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
                                 const std::shared_ptr<StoreCollection>& dataSet) {
   const auto equation = GetEquation();
-  if (!equation) return false;
+  if (!equation || equation->IsEmpty()) return false;
   if (equation->GetType() == CalcStoreEq::kCenterOfMass)
     return ComputeCenterOfMass(*equation, changes, *dataSet);
 
+  CalcCellChanges rows = changes;
+  const uint32_t length = LengthOf(equation->GetPackage(), dataSet->GetRowCount());
+  if (mHoldsNothing && length) rows.AddBlock(0, length - 1);
+  bool done = false;
+  try {
+    done = ComputeFormula(*equation, rows, *dataSet);
+  } catch (const std::exception& error) {
+    Logger::Instance().Log("NM", LogLevel::kError, "Could not compute column %u: %s", GetColumnId(),
+                           error.what());
+  }
+  if (!done) {
+    StoreNothing(changes, *dataSet);
+    return false;
+  }
+  mHoldsNothing = false;
+  changes = std::move(rows);
+  if (changes.GetRowCount()) SignalUpdated();
+  return true;
+}
+
+void CalcStore::StoreNothing(CalcCellChanges& changes, StoreCollection& dataSet) {
+  const uint32_t length =
+      ReturnsDatasetIds() ? 0 : LengthOf(GetEquation()->GetPackage(), dataSet.GetRowCount());
+  if (!std::exchange(mHoldsNothing, true) && length) changes.AddBlock(0, length - 1);
+  CalcCellChanges rows = changes;
+  rows.LimitToRows(length);
+  WriteValues(Evaluation::ShallowValue(kNaN), rows);
+  CutTo(length, changes, dataSet);
+  if (changes.GetRowCount()) SignalUpdated();
+}
+
+bool CalcStore::ComputeFormula(const CalcStoreEq& equation, CalcCellChanges& changes,
+                               StoreCollection& dataSet) {
   Phases phases;
-  const ExpressionPackage package = Bind(*equation, *dataSet);
+  const ExpressionPackage package = Bind(equation, dataSet);
   phases.End("CalcStore::ComputeAndStore: column population took %.0f ms.");
   if (!package.IsComputable(true)) {
     Log("Expression `%s` is not computable. See log above for more information.",
@@ -380,39 +433,55 @@ bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
     return false;
   }
 
-  // Values that hang on nothing but their own row are computed run by run, so that they never leave
-  // the processor's cache on their way.
-  const bool rowByRow = changes.GetRowCount() > kRunLength && package.GetRowReach() == RowReach{} &&
-                        !equation->MultiDataset() && !equation->ReturnsDatasetIds();
   bool done = true;
-  if (rowByRow) {
+  if (equation.ReadsDataSets()) {
+    done = ComputeOverDataSets(package, changes, dataSet);
+  } else if (changes.GetRowCount() > kRunLength && package.GetRowReach() == RowReach{}) {
+    // Values that hang on nothing but their own row are computed run by run, so that they never
+    // leave the processor's cache on their way.
     for (CalcCellChanges& run : SplitIntoRuns(changes))
-      done = done && ComputeRun(package, run, *equation, *dataSet);
+      done = done && ComputeRun(package, run, dataSet);
   } else {
-    done = ComputeRun(package, changes, *equation, *dataSet);
+    done = ComputeRun(package, changes, dataSet);
   }
-  SignalUpdated();
+  if (done && equation.ZeroCellOnly()) CutTo(1, changes, dataSet);
   phases.End("CalcStore::ComputeAndStore: expression compute took %.0f ms.");
   return done;
 }
 
 bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& changes,
-                           const CalcStoreEq& equation, StoreCollection& dataSet) {
+                           const StoreCollection& dataSet) {
   const auto values = package.Compute(changes, std::make_shared<OwnResults>(*this));
-  if (!values || !values->size()) {
-    Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
-    return false;
-  }
-  if (equation.ReturnsDatasetIds()) {
-    WriteDataSetNames(*values, changes, dataSet);
-  } else if (equation.MultiDataset()) {
-    WriteBeyondRows(*values, changes, dataSet);
+  if (!HasValues(values)) return false;
+  changes.LimitToRows(LengthOf(package, dataSet.GetRowCount()));
+  WriteValues(*values, changes);
+  return true;
+}
+
+// Such formulas decide for themselves how many rows they fill. The data set grows with them, up to
+// the last row that has a value. Only what differs counts as changed, so that data sets which read
+// each other come to rest.
+bool CalcStore::ComputeOverDataSets(const ExpressionPackage& package, CalcCellChanges& changes,
+                                    StoreCollection& dataSet) {
+  const uint32_t rowCount = LengthOf(package, dataSet.GetRowCount());
+  CalcCellChanges rows;
+  rows.AddBlock(0, std::max(rowCount, 1U) - 1);
+  const auto result = package.Compute(rows, nullptr);
+  if (!HasValues(result)) return false;
+  std::vector<double> values(rows.GetRowCount(), (*result)[0]);
+  if (result->size() > 1) result->Read(0, values);
+
+  const bool isList = package.ReturnsDatasetIds();
+  while (!values.empty() && (isList ? !(values.back() > 0) : std::isnan(values.back())))
+    values.pop_back();
+  dataSet.RaiseRowCount(static_cast<uint32_t>(values.size()));
+  if (isList) {
+    ReplaceNames(values, changes);
   } else {
-    // A single result stays one, also where rows were added around empty cells.
-    changes.LimitToRows(equation.ZeroCellOnly() ? std::min(dataSet.GetRowCount(), 1U)
-                                                : dataSet.GetRowCount());
-    WriteValues(*values, changes);
+    values.resize(std::max<size_t>(values.size(), rowCount), kNaN);
+    ReplaceValues(values, changes);
   }
+  CutTo(static_cast<uint32_t>(values.size()), changes, dataSet);
   return true;
 }
 
@@ -446,34 +515,32 @@ bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellC
   return true;
 }
 
-void CalcStore::WriteDataSetNames(const Evaluation::ColumnValues& values, CalcCellChanges& changes,
-                                  StoreCollection& dataSet) {
-  Logger::Instance().Log("NM", LogLevel::kDebug, "have %lu values for <%d,%d>", values.size(),
-                         changes.FirstRow(), changes.LastRow());
-  size_t k = 0;
-  for (auto row = changes.begin(); row != changes.end() && k < values.size(); ++row, ++k)
-    SetData(SaturateCast<uint32_t>(values[k]), static_cast<uint32_t>(*row));
-  const auto end = static_cast<uint32_t>(changes.LastRow() + 1);
-  dataSet.RaiseRowCount(end);
-
-  // The list is always made anew: what is left behind it names data sets that are gone.
-  const uint32_t cells = GetCount();
-  if (cells <= end) return;
-  qor_udm_datacell_remove(GetDocumentId(), GetColumnId(), end, static_cast<int32_t>(cells - end),
-                          false);
-  changes.AddBlock(end, cells - 1);
+void CalcStore::ReplaceNames(std::span<const double> dataSetIds, CalcCellChanges& changes) {
+  Logger::Instance().Log("NM", LogLevel::kDebug, "have %lu values for <%d,%d>", dataSetIds.size(),
+                         0, static_cast<int>(dataSetIds.size()) - 1);
+  for (uint32_t row = 0; row < dataSetIds.size(); ++row)
+    if (SetData(SaturateCast<uint32_t>(dataSetIds[row]), row)) changes.AddBlock(row, row);
 }
 
-// Functions over several data sets decide for themselves how many rows they fill. The data set
-// grows with them, up to the last row that has a value.
-void CalcStore::WriteBeyondRows(const Evaluation::ColumnValues& values,
-                                const CalcCellChanges& changes, StoreCollection& dataSet) {
-  WriteValues(values, changes);
-  uint32_t rowCount = 0;
-  size_t k = 0;
-  for (auto row = changes.begin(); row != changes.end(); ++row, ++k)
-    if (!std::isnan(values[k])) rowCount = static_cast<uint32_t>(*row + 1);
-  dataSet.RaiseRowCount(rowCount);
+void CalcStore::ReplaceValues(std::span<const double> values, CalcCellChanges& changes) {
+  std::vector<double> old(std::min<size_t>(values.size(), GetCount()));
+  ReadValues(0, old, false);
+  CalcCellChanges different;
+  for (size_t row = 0; row < values.size(); ++row)
+    if (row >= old.size() || !IsSame(old[row], values[row])) different.AddBlock(row, row);
+  for (const auto& [first, last] : different.GetBlocks())
+    Cells().Write(static_cast<uint32_t>(first), values.subspan(first, last - first + 1), true);
+  changes << different;
+}
+
+void CalcStore::CutTo(uint32_t length, CalcCellChanges& changes, StoreCollection& dataSet) {
+  const uint32_t cells = GetCount();
+  if (cells <= length) return;
+  const uint32_t struck = dataSet.CountStruckRows(GetColumnId());
+  qor_udm_datacell_remove(GetDocumentId(), GetColumnId(), length,
+                          static_cast<int32_t>(cells - length), true);
+  changes.AddBlock(length, cells - 1);
+  if (dataSet.CountStruckRows(GetColumnId()) != struck) dataSet.ReportStruckRows(GetColumnId());
 }
 
 void CalcStore::WriteValues(const Evaluation::ColumnValues& values,

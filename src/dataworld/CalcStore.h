@@ -23,7 +23,7 @@ class CalcStoreEq {
   // A formula of the user's own.
   static constexpr auto kCustom = static_cast<QorUdmEqType>(1000);
 
-  // A formula that can't be evaluated is logged; the column then stays as it is.
+  // A formula that can't be evaluated is logged; the column is then empty.
   CalcStoreEq(QorUdmEqType type, const Expression& expression, uint32_t experimentId);
 
   // Same type and formula; the bound columns don't count.
@@ -49,6 +49,9 @@ class CalcStoreEq {
   bool ZeroCellOnly() const { return mPackage.ZeroCellOnly(); }
   bool MultiDataset() const { return mPackage.MultiDataset(); }
   bool ReturnsDatasetIds() const { return mPackage.ReturnsDatasetIds(); }
+  bool ReadsDataSets() const { return mPackage.ReadsDataSets(); }
+  // Whether it has a cell for each row of its data set, which moves with the row.
+  bool IsRowAligned() const { return !ZeroCellOnly() && !ReadsDataSets(); }
   uint32_t GetNumDependentColumns() const;
 
  private:
@@ -62,6 +65,10 @@ class CalcStoreEq {
 };
 
 // A column that is computed from other columns of its data set.
+//
+// What it holds hangs on the present state alone, and so does its length: a summary has one cell, a
+// list of data sets one for each name, every other column one for each row of the data set. Only a
+// loaded column whose formula hasn't been given yet keeps what it has.
 //
 // Cells are computed on the experiment's loop, live values on the thread that delivers them. Both
 // read the equation as a snapshot and bind columns and constants afresh each time.
@@ -92,7 +99,7 @@ class CalcStore : public DataStoreT<double> {
   QorUdmEqType GetEquationType() const;
 
   // Whether the formula reads other data sets, or gives their ids: such a column shows names.
-  bool IsMultiDataset() const;
+  bool ReadsDataSets() const;
   bool ReturnsDatasetIds() const;
 
   // Whether the column's values feed this one.
@@ -101,8 +108,8 @@ class CalcStore : public DataStoreT<double> {
 
   void SetData(double value, uint32_t row);
   bool SetData(const std::vector<double>& values, uint32_t firstRow);
-  // Writes the name of a data set.
-  void SetData(uint32_t dataSetId, uint32_t row);
+  // Writes the name of a data set, quietly. False when the cell holds it already.
+  bool SetData(uint32_t dataSetId, uint32_t row);
 
   // An input has a new live value: computes this column's own from the first three inputs. Columns
   // that feed each other in a circle stop where it closes.
@@ -112,11 +119,15 @@ class CalcStore : public DataStoreT<double> {
   // What the column would be for one value of its only input; NaN when that can't be computed.
   double ComputeForValue(const DataStore& source, double value) const;
 
-  // Computes the changed rows and writes them. `changes` afterwards holds the rows that were
-  // written. False when the formula can't be computed. Throws what functions throw.
+  // Computes the changed rows and writes them; a formula that reads data sets is computed whole.
+  // `changes` afterwards holds the rows to tell of. When the formula can't be computed that is
+  // logged, the column is emptied, and the answer is false.
   bool ComputeAndStore(CalcCellChanges& changes, const std::shared_ptr<StoreCollection>& dataSet);
   bool ComputeAndStore(unsigned long firstRow, unsigned long count,
                        const std::shared_ptr<StoreCollection>& dataSet);
+
+  // Empties the column, as for a formula that can't be computed. `changes` as above.
+  void StoreNothing(CalcCellChanges& changes, StoreCollection& dataSet);
 
   // How far changes of its inputs reach into this column, with the data set's present columns,
   // constants and settings.
@@ -136,14 +147,18 @@ class CalcStore : public DataStoreT<double> {
       const ExpressionPackage::Columns& columns) const;
   void SetColumnType(bool text);
 
+  bool ComputeFormula(const CalcStoreEq& equation, CalcCellChanges& changes,
+                      StoreCollection& dataSet);
   bool ComputeRun(const ExpressionPackage& package, CalcCellChanges& changes,
-                  const CalcStoreEq& equation, StoreCollection& dataSet);
+                  const StoreCollection& dataSet);
+  bool ComputeOverDataSets(const ExpressionPackage& package, CalcCellChanges& changes,
+                           StoreCollection& dataSet);
   bool ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                            const StoreCollection& dataSet);
-  void WriteDataSetNames(const Evaluation::ColumnValues& values, CalcCellChanges& changes,
-                         StoreCollection& dataSet);
-  void WriteBeyondRows(const Evaluation::ColumnValues& values, const CalcCellChanges& changes,
-                       StoreCollection& dataSet);
+  // These two add the rows that come to differ to `changes`.
+  void ReplaceNames(std::span<const double> dataSetIds, CalcCellChanges& changes);
+  void ReplaceValues(std::span<const double> values, CalcCellChanges& changes);
+  void CutTo(uint32_t length, CalcCellChanges& changes, StoreCollection& dataSet);
   void WriteValues(const Evaluation::ColumnValues& values, const CalcCellChanges& changes);
 
   const std::weak_ptr<StoreCollection> mDataSet;
@@ -151,6 +166,7 @@ class CalcStore : public DataStoreT<double> {
   std::shared_ptr<const CalcStoreEq> mEquation GUARDED_BY(mMutex);
   std::array<double, 3> mLatestInputs GUARDED_BY(mMutex);
   std::vector<uint32_t> mDependentGroupIds;
+  bool mHoldsNothing = false;  // since StoreNothing; the loop's
 };
 
 }  // namespace qor

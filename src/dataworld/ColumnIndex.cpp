@@ -53,7 +53,7 @@ void ColumnIndex::AddCalculated(std::shared_ptr<CalcStore> store) {
   auto equation = store->GetEquation();
   if (!equation || equation->IsEmpty()) return;
   mHasMultiDataset |= equation->MultiDataset();
-  mHasDataSetIds |= equation->ReturnsDatasetIds();
+  mReadsDataSets |= equation->ReadsDataSets();
 
   const size_t position = mCalculated.size();
   if (equation->GetType() == CalcStoreEq::kCenterOfMass) {
@@ -98,22 +98,6 @@ std::vector<size_t> ColumnIndex::GetDependents(const DataStore& store) const {
   if (column != mFollowersOfColumn.end()) add(column->second);
   if (!mFollowersOfAll.empty() && !dynamic_cast<const CalcStore*>(&store)) add(mFollowersOfAll);
   return result;
-}
-
-bool ColumnIndex::IsCircular(size_t calculated) const {
-  std::vector<bool> seen(mCalculated.size());
-  std::vector<size_t> ahead{calculated};
-  while (!ahead.empty()) {
-    const size_t position = ahead.back();
-    ahead.pop_back();
-    for (const size_t follower : GetDependents(*mCalculated[position].store)) {
-      if (follower == calculated) return true;
-      if (seen[follower]) continue;
-      seen[follower] = true;
-      ahead.push_back(follower);
-    }
-  }
-  return false;
 }
 
 }  // namespace qor

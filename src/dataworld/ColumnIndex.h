@@ -56,12 +56,8 @@ class ColumnIndex {
   // Whether any column follows the one at this position in GetStores().
   bool IsFollowed(uint32_t position) const { return mIsFollowed[position]; }
 
-  // Whether a calculated column follows itself through others. The groups decide, so that is also
-  // found where the circle leads through another data set.
-  bool IsCircular(size_t calculated) const;
-
   bool HasMultiDataset() const { return mHasMultiDataset; }
-  bool HasDataSetIds() const { return mHasDataSetIds; }
+  bool ReadsDataSets() const { return mReadsDataSets; }
 
  private:
   void AddCalculated(std::shared_ptr<CalcStore> store);
@@ -81,7 +77,7 @@ class ColumnIndex {
   std::vector<size_t> mFollowersOfAll;
   std::vector<bool> mIsFollowed;
   bool mHasMultiDataset = false;
-  bool mHasDataSetIds = false;
+  bool mReadsDataSets = false;
 };
 
 }  // namespace qor

@@ -96,11 +96,19 @@ void HideStruck(std::span<double> values, std::span<const uint8_t> flags) {
     if (flags[i] & kQorUdmCellStruck) values[i] = std::numeric_limits<double>::quiet_NaN();
 }
 
+// As people write numbers, with as many digits as it takes to read the same value back.
+std::string NumberText(double value) {
+  int digits = 15;
+  std::string text = FormatDouble(value, digits);
+  while (digits < 17 && ParseDouble(text) != value) text = FormatDouble(value, ++digits);
+  return text;
+}
+
 // What a text column keeps for a value; never empty.
 std::string TextOf(const pp::Var& value) {
   std::string text;
   if (value.is_string()) text = value.AsString();
-  if (value.is_number()) text = FormatDouble(value.AsDouble(), 6);
+  if (value.is_number() && !std::isnan(value.AsDouble())) text = NumberText(value.AsDouble());
   return text.empty() ? " " : text;
 }
 
@@ -239,9 +247,7 @@ void DataStoreT<double>::ReadValues(uint32_t first, std::span<double> values,
 bool DataStoreT<double>::SetValue(int row, const pp::Var& value, bool quiet) {
   if (row < 0 || !Cells().IsValid()) return false;
   const auto index = static_cast<uint32_t>(row);
-  if (!Cells().IsNumeric())
-    return qor_udm_datacell_set_string(GetDocumentId(), GetColumnId(), index,
-                                       TextOf(value).c_str());
+  if (!Cells().IsNumeric()) return Cells().WriteText(index, TextOf(value), quiet);
 
   double number = std::numeric_limits<double>::quiet_NaN();
   if (value.is_number()) {

@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "document/qor_udm_cells.h"
@@ -72,6 +73,27 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   // `quiet` writes raise no column-updated event. Numbers, and undefined or null for an empty cell;
   // text columns take texts.
   virtual bool SetValue(int row, const pp::Var& value, bool quiet) = 0;
+
+  // Whether a row may be written by naming it, in a column of that many cells: an absurd row must
+  // not fill the memory.
+  static bool CanReach(int row, uint32_t cells) {
+    return row >= 0 && static_cast<uint64_t>(row) <= uint64_t{cells} + kQorUdmMaxRowsPastEnd;
+  }
+  // The same for all (row, value) pairs of a request, from the present end. Values that follow the
+  // end without a gap are really there, and not limited.
+  template <class Value>
+  bool CanReach(const std::vector<std::pair<int, Value>>& values) const {
+    const uint32_t cells = GetCount();
+    int64_t end = cells;
+    for (const auto& [row, value] : values) {
+      if (row == end) {
+        ++end;
+      } else if (!CanReach(row, cells)) {
+        return false;
+      }
+    }
+    return true;
+  }
 
   // Moves the later cells down.
   virtual bool InsertValue(int row, double value, bool quiet) = 0;

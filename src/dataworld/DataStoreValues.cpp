@@ -3,11 +3,15 @@
 #include <algorithm>
 #include <limits>
 
-#include "src/dataworld/DataStore.h"
+#include "src/dataworld/CalcStore.h"
 
 namespace qor::Evaluation {
 
-DataStoreValues::DataStoreValues(std::shared_ptr<DataStore> store) : mStore(std::move(store)) {}
+DataStoreValues::DataStoreValues(std::shared_ptr<DataStore> store) : mStore(std::move(store)) {
+  const auto* calculated = dynamic_cast<const CalcStore*>(mStore.get());
+  const auto equation = calculated ? calculated->GetEquation() : nullptr;
+  mSkipsStruck = !equation || !equation->ZeroCellOnly();
+}
 
 size_t DataStoreValues::size() const {
   return mStore->GetCount();
@@ -29,7 +33,7 @@ double DataStoreValues::operator[](size_t index) const {
 
 void DataStoreValues::Read(size_t first, std::span<double> out) const {
   if (first <= std::numeric_limits<uint32_t>::max()) {
-    mStore->ReadValues(static_cast<uint32_t>(first), out, true);
+    mStore->ReadValues(static_cast<uint32_t>(first), out, mSkipsStruck);
   } else {
     std::ranges::fill(out, kNan);
   }

@@ -11,7 +11,8 @@ class DataStore;
 
 namespace qor::Evaluation {
 
-// The cells of a document's column; struck ones read as empty.
+// The cells of a document's column; struck ones read as empty. A summary only stands in row 0
+// and is no part of it: it is read also when that row is struck.
 class DataStoreValues final : public ColumnValues {
  public:
   explicit DataStoreValues(std::shared_ptr<DataStore> store);
@@ -26,6 +27,7 @@ class DataStoreValues final : public ColumnValues {
 
  private:
   std::shared_ptr<DataStore> mStore;
+  bool mSkipsStruck;
 };
 
 }  // namespace qor::Evaluation

@@ -168,7 +168,6 @@ std::shared_ptr<StoreCollection> DataWorld::CreateStoreCollection(
   const uint32_t dataSetId = AddDataSet(text("name"), type, foreignId);
   if (!dataSetId) return nullptr;
 
-  const auto previous = GetLatestStoreCollection();
   NewDataSet made = MakeDataSet({.dataSetId = dataSetId,
                                  .type = type,
                                  .typeText = text("type"),
@@ -185,10 +184,6 @@ std::shared_ptr<StoreCollection> DataWorld::CreateStoreCollection(
   if (made.isLatest) SetLatest(made.dataSet);
   if (made.hasColumns)
     for (const auto& store : made.dataSet->GetStores()) AddDataColumn(store, 0, 0, false);
-  if (made.isCopy && previous)
-    for (const auto& store : made.dataSet->GetDataStores<CalcStore>())
-      if (store->IsMultiDataset())
-        made.dataSet->CheckCalcColumns(store->GetColumnId(), 0, previous->GetRowCount(), true);
 
   if (const auto delegate = mDelegate.Lock()) delegate->OnDataSetReady(dataSetId);
   CheckDataSetsCalcColumns();
@@ -232,8 +227,7 @@ DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
     LogCreation(": cloned");
     return {.dataSet = plan.source->Clone(plan.dataSetId, plan.context),
             .isLatest = true,
-            .hasColumns = true,
-            .isCopy = true};
+            .hasColumns = true};
   }
   LogCreation(": fresh");
   return {.dataSet = std::make_shared<StoreCollection>(*this, plan.dataSetId, plan.context),
@@ -269,7 +263,7 @@ bool DataWorld::RemoveOrClearStoreCollection(uint32_t dataSetId) {
     }
     KeepSensorsBound(*dataSet);
     done = RemoveDataSet(dataSet->GetId());
-    for (const auto& other : GetStoreCollections()) other->OnDataSetRemoved();
+    CheckDataSetsCalcColumns();
   }
   Log("************** REMOVE STORE COLLECTION: Done");
   return done;

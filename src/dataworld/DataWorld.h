@@ -179,6 +179,7 @@ class DataWorld {
   bool ClearDataSet(uint32_t dataSetId, bool flush);
   bool ForceDataSetRowCount(uint32_t dataSetId, int rowCount, bool flush);
   bool ForceSetColumnValues(uint32_t dataSetId, uint32_t groupId, const RowValues& values);
+  // Writes nothing when a row is out of reach.
   bool UpdateData(uint32_t columnId, const std::vector<std::pair<int, pp::Var>>& values,
                   bool wholeColumn);
   bool StrikeRows(uint32_t dataSetId, bool strike, int firstRow, int count);
@@ -194,8 +195,13 @@ class DataWorld {
   // Recomputes the columns whose formula names the constant.
   bool CheckCalcColumnsForConstant(const std::string& name);
   // For columns that read several data sets, and for those that list them. Any thread.
-  void CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) const;
+  void CheckMultiDatasetCalcColumns(const StoreCollection& changed,
+                                    const CalcChangeSet& changes) const;
   void CheckDataSetsCalcColumns() const;
+  // Computes now what waits, and all that this sets off in any data set. The experiment's loop.
+  void FinishCalculations() const;
+  // Whether the group's formula leads back to it, through whichever data sets.
+  bool IsComputedFromItself(uint32_t groupId) const;
   // Whether any data set has a column that reads several of them. Cheap: asked for each row.
   bool HasMultiDatasetColumns() const;
 
@@ -246,7 +252,6 @@ class DataWorld {
     std::shared_ptr<StoreCollection> dataSet;
     bool isLatest = false;
     bool hasColumns = false;
-    bool isCopy = false;
   };
   NewDataSet MakeDataSet(const NewDataSetPlan& plan);
 

@@ -2,6 +2,7 @@
 
 #include <set>
 
+#include "src/dataworld/CalcStore.h"
 #include "src/dataworld/Color.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/SensorStore.h"
@@ -160,9 +161,13 @@ bool DataWorld::ChangeDataSetName(uint32_t dataSetId, const std::string& name) {
 }
 
 bool DataWorld::ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType type) {
-  if (!qor_udm_datacolumn_set_data_type(GetExperimentId(), columnId, type)) return false;
   std::shared_ptr<StoreCollection> dataSet;
-  if (const auto store = FindStoreForColumn(columnId, &dataSet)) {
+  const auto store = FindStoreForColumn(columnId, &dataSet);
+  // The formula decides: results couldn't be written into a column of the other type.
+  const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+  if (calculated && calculated->ReturnsDatasetIds() != (type == kQorUdmDataText)) return false;
+  if (!qor_udm_datacolumn_set_data_type(GetExperimentId(), columnId, type)) return false;
+  if (store) {
     const uint32_t count = store->GetCount();
     UpdateDataForColumn(store, 0, count);
     // Formulas see no numbers in texts.

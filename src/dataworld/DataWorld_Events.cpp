@@ -1,7 +1,9 @@
 // What the data world hears of the document, and what it tells its observer and the row reporter.
 
+#include <set>
+
 #include "src/dataworld/CalcChangeSet.h"
-#include "src/dataworld/DataStore.h"
+#include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/host/Logger.h"
@@ -107,6 +109,7 @@ uint32_t DataWorld::AddDataColumn(std::shared_ptr<DataStore> store, uint32_t dat
   if (const auto delegate = mDelegate.Lock())
     delegate->OnColumnAdded(columnId, siblingColumnId, prepend);
   ListenToColumn(columnId);
+  CheckDataSetsCalcColumns();
   return columnId;
 }
 
@@ -175,12 +178,45 @@ void DataWorld::FlushDirtyRows() const {
 
 // ---- calculated columns of all data sets
 
-void DataWorld::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes) const {
-  for (const auto& dataSet : GetStoreCollections()) dataSet->CheckMultiDatasetCalcColumns(changes);
+void DataWorld::CheckMultiDatasetCalcColumns(const StoreCollection& changed,
+                                             const CalcChangeSet& changes) const {
+  for (const auto& dataSet : GetStoreCollections())
+    if (dataSet.get() != &changed) dataSet->CheckMultiDatasetCalcColumns(changes);
 }
 
 void DataWorld::CheckDataSetsCalcColumns() const {
   for (const auto& dataSet : GetStoreCollections()) dataSet->CheckDataSetsCalcColumns();
+}
+
+void DataWorld::FinishCalculations() const {
+  // Each column that reads data sets may take a round for its values and more for the rows that it
+  // adds. The limit is for a running collection, which always has more.
+  const DataSets dataSets = GetStoreCollections();
+  size_t rounds = 1;
+  for (const auto& dataSet : dataSets)
+    for (const auto& [store, equation] : dataSet->GetIndex()->GetCalculated())
+      if (equation->ReadsDataSets()) rounds += 8;
+  for (bool again = true; again && rounds > 0; --rounds) {
+    again = false;
+    for (const auto& dataSet : dataSets) again |= dataSet->PerformCalcColumnUpdate();
+  }
+}
+
+bool DataWorld::IsComputedFromItself(uint32_t groupId) const {
+  std::set<uint32_t> seen;
+  for (std::vector<uint32_t> ahead{groupId}; !ahead.empty();) {
+    const auto stores = GetStoresForGroupId(ahead.back());
+    ahead.pop_back();
+    for (const auto& store : stores) {
+      const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+      const auto equation = calculated ? calculated->GetEquation() : nullptr;
+      if (!equation) continue;
+      for (const uint32_t input : equation->GetInputGroups())
+        if (seen.insert(input).second) ahead.push_back(input);
+      break;  // all columns of a group have one formula
+    }
+  }
+  return seen.contains(groupId);
 }
 
 bool DataWorld::HasMultiDatasetColumns() const {

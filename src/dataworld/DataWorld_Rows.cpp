@@ -52,6 +52,11 @@ bool DataWorld::UpdateData(uint32_t columnId, const std::vector<std::pair<int, p
     return false;
   }
 
+  if (!store->CanReach(values)) {
+    Log("%s: a row of column %u is out of reach", __func__, columnId);
+    return false;
+  }
+
   bool done = true;
   size_t left = values.size();
   for (const auto& [row, value] : values) {
@@ -69,6 +74,7 @@ bool DataWorld::UpdateData(uint32_t columnId, const std::vector<std::pair<int, p
 
 bool DataWorld::StrikeRows(uint32_t dataSetId, bool strike, int firstRow, int count) {
   const auto dataSet = GetStoreCollectionForDataset(dataSetId);
+  FinishCalculations();  // results that are still to come belong to the rows, too
   if (dataSet) dataSet->StrikeRows(strike, firstRow, count);
   FlushDirtyRows();
   return dataSet != nullptr;

@@ -198,12 +198,12 @@ bool SensorStore::SetLoggedData(uint32_t row, std::span<double> values) {
   return ConvertAndWrite(row, values, values.size(), true);
 }
 
-bool SensorStore::SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data) {
+bool SensorStore::SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet) {
   if (row && HoldsSingleValue()) {
     WarnAboutSingleValue();
     return true;
   }
-  return qor_udm_datacell_set_double(GetDocumentId(), GetColumnId(), row, false, ValueOf(*data));
+  return qor_udm_datacell_set_double(GetDocumentId(), GetColumnId(), row, quiet, ValueOf(*data));
 }
 
 bool SensorStore::UpdateOfflineOriginData(const Sensor& sensor) {

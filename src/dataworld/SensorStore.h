@@ -55,7 +55,7 @@ class SensorStore : public DataStoreT<double> {
                        const std::shared_ptr<const Conversion>& to) override EXCLUDES(mUnitMutex);
 
   // For a value that is in the column's unit already.
-  bool SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data);
+  bool SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet = false);
 
   // Notes in the document which device logged the values on its own; false when none did.
   bool UpdateOfflineOriginData(const Sensor& sensor);

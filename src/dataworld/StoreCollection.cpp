@@ -47,6 +47,11 @@ uint32_t StoreCollection::GetDocumentId() const {
   return mWorld.GetExperimentId();
 }
 
+void StoreCollection::SetRowCount(uint32_t count) {
+  mRowCount = count;
+  if (mCoveredRows > count) mCoveredRows = count;
+}
+
 void StoreCollection::RaiseRowCount(uint32_t count) {
   uint32_t present = mRowCount;
   while (present < count && !mRowCount.compare_exchange_weak(present, count)) {

@@ -73,7 +73,7 @@ class StoreCollection : public DataStoreDelegate,
 
   // Rows 0 to count - 1 exist.
   uint32_t GetRowCount() const { return mRowCount; }
-  void SetRowCount(uint32_t count) { mRowCount = count; }
+  void SetRowCount(uint32_t count);
   // Makes the row count at least `count`.
   void RaiseRowCount(uint32_t count);
 
@@ -252,7 +252,8 @@ class StoreCollection : public DataStoreDelegate,
   bool AppendEventData(int columnId, const pp::Var& entry, const RowValues& columnValues);
   bool AppendEventData(int columnId, const RowValues& columnValues);
 
-  // Writes (row, value) pairs into the column of a group. Stops at the first that is refused.
+  // Writes (row, value) pairs into the column of a group, with one event for all of them. Nothing
+  // is written when a row is out of reach.
   bool ForceSetColumnValues(uint32_t groupId, const RowValues& values);
 
   // Writes one cell; `quiet` when more follow. False for an unknown column and a row out of reach.
@@ -276,6 +277,9 @@ class StoreCollection : public DataStoreDelegate,
   void StrikeRows(bool struck, int firstRow, int count);
   void UnstrikeAllRows();
   bool GetStruckRows(uint32_t columnId, pp::VarArray& rows) const;
+  uint32_t CountStruckRows(uint32_t columnId) const;
+  // Tells the client which rows of the column are struck now.
+  void ReportStruckRows(uint32_t columnId) const;
   bool IsCellStruck(int columnId, int row) const;
 
   // ---- calculated columns
@@ -296,15 +300,14 @@ class StoreCollection : public DataStoreDelegate,
   void ScheduleCalcColumnUpdate(std::shared_ptr<CalcChangeSet> changes, uint64_t delayMs = 20)
       EXCLUDES(mPendingMutex);
 
-  // Runs what waits, now. The experiment's loop.
-  void PerformCalcColumnUpdate() EXCLUDES(mPendingMutex);
+  // Runs what waits, now; false when nothing did. The experiment's loop.
+  bool PerformCalcColumnUpdate() EXCLUDES(mPendingMutex);
 
-  // Columns changed in some data set: schedules this one's columns that read several data sets.
+  // Columns changed in another data set: schedules this one's columns that read them.
   void CheckMultiDatasetCalcColumns(const CalcChangeSet& changes);
-  // Schedules the columns that list data sets.
+  // Data sets or their columns came, went or were renamed: schedules the columns that read data
+  // sets.
   void CheckDataSetsCalcColumns();
-  // Schedules both: a data set is gone, and its rows with it.
-  void OnDataSetRemoved();
 
   // The document's number of points changed.
   void DerivativePointsChanged();
@@ -370,6 +373,9 @@ class StoreCollection : public DataStoreDelegate,
   void CountNewRow(const ColumnIndex& index, int row, bool moved);
   void RecomputeMovedRows(const ColumnIndex& index, uint32_t firstRow);
   bool IsWithinReach(int row) const;
+  void ReportWrittenRows(const std::shared_ptr<DataStore>& store, uint32_t formerCells,
+                         uint32_t firstRow, uint32_t count);
+  bool RemoveRowsFrom(uint32_t newCount);
   bool RemoveCellsFrom(uint32_t newCount) EXCLUDES(mRowsMutex);
 
   // Changes the set that waits, or a new one that is then posted.
@@ -377,6 +383,8 @@ class StoreCollection : public DataStoreDelegate,
   void ChangePending(uint64_t delayMs, const Change& change) EXCLUDES(mPendingMutex);
   template <class Condition>
   void RecomputeIf(const Condition& condition);
+  void Recompute(const std::shared_ptr<CalcStore>& store);
+  void FollowNewRows(uint64_t delayMs);
   void AddNewRows(CalcChangeSet& changes);
 
   // Tells the row reporter and the calculated columns.
@@ -395,8 +403,6 @@ class StoreCollection : public DataStoreDelegate,
   std::atomic<uint32_t> mRowCount{0};
   // Rows that the calculated columns have been computed for, whatever they depend on.
   std::atomic<uint32_t> mCoveredRows{0};
-  // Cells of columns that list data sets were removed with the rows; they come back with new ones.
-  std::atomic<bool> mAreListsCut{false};
   std::shared_ptr<ManualStore> mManualX;
   std::shared_ptr<ManualStore> mManualY;
 

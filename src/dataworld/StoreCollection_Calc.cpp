@@ -82,18 +82,25 @@ void StoreCollection::ChangePending(uint64_t delayMs, const Change& change) {
 
 // ---- computing: the experiment's loop
 
-void StoreCollection::PerformCalcColumnUpdate() {
+bool StoreCollection::PerformCalcColumnUpdate() {
   std::shared_ptr<CalcChangeSet> changes;
   {
     MutexLock lock(mPendingMutex);
     changes.swap(mPending);
   }
-  if (!changes) return;
+  if (!changes) return false;
   AddNewRows(*changes);
   GetCalcChangeSet(*changes);
   changes->Log();
   changes->Update();
-  if (World().HasMultiDatasetColumns()) World().CheckMultiDatasetCalcColumns(*changes);
+  if (GetIndex()->ReadsDataSets()) FollowNewRows(0);  // such columns may have added some
+  if (World().HasMultiDatasetColumns()) World().CheckMultiDatasetCalcColumns(*this, *changes);
+  return true;
+}
+
+// For rows that came without a change of any cell.
+void StoreCollection::FollowNewRows(uint64_t delayMs) {
+  if (mCoveredRows < mRowCount) ChangePending(delayMs, [](CalcChangeSet&) {});
 }
 
 // A new row belongs to every column, also to those whose inputs don't reach that far: a formula may
@@ -102,12 +109,13 @@ void StoreCollection::AddNewRows(CalcChangeSet& changes) {
   const uint32_t rowCount = mRowCount;
   const uint32_t covered = mCoveredRows.exchange(rowCount);
   if (covered >= rowCount) return;
-  const bool areListsCut = mAreListsCut.exchange(false);
   for (const auto& [store, equation] : GetIndex()->GetCalculated()) {
-    if (areListsCut && equation->ReturnsDatasetIds()) changes.AddRows(store, 0, 0);
-    if (!equation->MultiDataset() && !equation->ReturnsDatasetIds() && !equation->ZeroCellOnly() &&
-        !equation->UpdateOnEndOfCollectionOnly())
+    if (equation->ReturnsDatasetIds() || equation->UpdateOnEndOfCollectionOnly()) continue;
+    if (!equation->ZeroCellOnly()) {
       changes.AddRows(store, covered, rowCount - 1);
+    } else if (covered == 0) {
+      changes.AddRows(store, 0, 0);
+    }
   }
 }
 
@@ -125,7 +133,6 @@ void StoreCollection::GetCalcChangeSet(CalcChangeSet& changes) const {
 
     for (const size_t position : index->GetDependents(*trigger)) {
       const auto& [store, equation] = index->GetCalculated()[position];
-      if (equation->MultiDataset() || equation->ReturnsDatasetIds()) continue;
       if (!isFinal && equation->UpdateOnEndOfCollectionOnly()) continue;
       const uint32_t columnId = store->GetColumnId();
       Logger::Instance().Log("NM", LogLevel::kTrace, "%s, %d: processing col %u", __func__,
@@ -150,43 +157,36 @@ void StoreCollection::CheckMultiDatasetCalcColumns(const CalcChangeSet& changes)
     for (const size_t position : index->GetDependents(*columnChanges.GetStore())) {
       const auto& [store, equation] = index->GetCalculated()[position];
       if (!equation->MultiDataset()) continue;
-      if (index->IsCircular(position)) {
-        Logger::Instance().Log("NM", LogLevel::kError,
-                               "CalcChangeSet::Sort: Detected circular dependency between calc "
-                               "columns %u and %u",
-                               columnId, store->GetColumnId());
-        continue;
-      }
-      own->AddRows(store, 0, std::max(GetRowCount(), 1U) - 1);
+      own->GetCellChanges(store);
       own->SetFinal(store->GetColumnId());
     }
   }
-  if (own->IsEmpty()) return;
   ScheduleCalcColumnUpdate(std::move(own), 0);
-  World().CheckDataSetsCalcColumns();
 }
 
 void StoreCollection::CheckDataSetsCalcColumns() {
   const auto index = GetIndex();
-  if (!index->HasDataSetIds()) return;
+  if (!index->ReadsDataSets()) return;
   auto changes = std::make_shared<CalcChangeSet>(shared_from_this());
-  for (const auto& [store, equation] : index->GetCalculated())
-    // One row more than there are: room for a data set that was just added.
-    if (equation->ReturnsDatasetIds()) changes->AddRows(store, 0, store->GetCount());
+  for (const auto& [store, equation] : index->GetCalculated()) {
+    if (!equation->ReadsDataSets()) continue;
+    changes->GetCellChanges(store);
+    changes->SetFinal(store->GetColumnId());
+  }
   ScheduleCalcColumnUpdate(std::move(changes));
 }
 
 // ---- other reasons to compute
 
+void StoreCollection::Recompute(const std::shared_ptr<CalcStore>& store) {
+  CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
+  if (!GetRowCount() && store->ReadsDataSets()) CheckDataSetsCalcColumns();
+}
+
 template <class Condition>
 void StoreCollection::RecomputeIf(const Condition& condition) {
   for (const auto& [store, equation] : GetIndex()->GetCalculated())
-    if (condition(*equation)) CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
-}
-
-void StoreCollection::OnDataSetRemoved() {
-  RecomputeIf([](const CalcStoreEq& equation) { return equation.MultiDataset(); });
-  CheckDataSetsCalcColumns();
+    if (condition(*equation)) Recompute(store);
 }
 
 bool StoreCollection::CheckCalcColumns(const std::string& name) {
@@ -250,15 +250,7 @@ bool StoreCollection::UpdateCalcStoreEq(int columnId, const DataGroupParams& par
     ++position;
   }
   store->SetEquation(equation, *this);
-  const uint32_t cells = store->GetCount();
-  if (equation.ZeroCellOnly() && cells > 1) {
-    // The other rows would keep what the former equation gave.
-    qor_udm_datacell_remove(GetDocumentId(), store->GetColumnId(), 1,
-                            static_cast<int32_t>(cells - 1), false);
-    World().UpdateDataForColumn(store, 1, cells - 1);
-    ChangePending(20, [&](CalcChangeSet& changes) { changes.AddRows(store, 0, cells - 1); });
-  }
-  CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
+  Recompute(store);
   return true;
 }
 

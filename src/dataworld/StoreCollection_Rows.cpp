@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "src/calc/CalcCellChanges.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
@@ -30,13 +31,10 @@ bool IsCalculated(const DataStore& store) {
   return dynamic_cast<const CalcStore*>(&store);
 }
 
-// Columns whose cells belong to rows: not those with a single result, nor those that decide
-// themselves how many rows they have.
 bool IsRowAligned(const DataStore& store) {
   const auto* calculated = dynamic_cast<const CalcStore*>(&store);
   const auto equation = calculated ? calculated->GetEquation() : nullptr;
-  return !equation ||
-         (!equation->ZeroCellOnly() && !equation->MultiDataset() && !equation->ReturnsDatasetIds());
+  return !equation || equation->IsRowAligned();
 }
 
 // Makes room in a column for a new row. One that goes between others moves them; one at the end may
@@ -352,28 +350,44 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
   return true;
 }
 
+// The empty cells that a write past the column's end has made are news to formulas, not to the
+// client.
+void StoreCollection::ReportWrittenRows(const std::shared_ptr<DataStore>& store,
+                                        uint32_t formerCells, uint32_t firstRow, uint32_t count) {
+  RaiseRowCount(firstRow + count);
+  World().UpdateDataForColumn(store, static_cast<int>(firstRow), count);
+  const uint32_t first = std::min(firstRow, formerCells);
+  CheckCalcColumns(store->GetColumnId(), static_cast<int>(first), firstRow + count - first, true);
+}
+
 bool StoreCollection::ForceSetColumnValues(uint32_t groupId, const RowValues& values) {
   const auto store = GetDataStoreByGroupId(groupId);
-  if (!store) return false;
+  if (!store || !store->CanReach(values)) return false;
   const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
-  for (const auto& [row, value] : values) {
-    if (!IsWithinReach(row)) return false;
-    const auto index = static_cast<uint32_t>(row);
-    const bool written = sensorStore ? sensorStore->SetConvertedData(index, Measurement(value))
-                                     : store->SetValue(row, pp::Var(value), false);
-    if (!written) return false;
-    RaiseRowCount(index + 1);
-    ReportRows(store, index, 1, true);
-  }
-  return true;
+  const uint32_t cells = store->GetCount();
+  CalcCellChanges written;
+  const bool done = std::ranges::all_of(values, [&](const auto& cell) {
+    const auto row = static_cast<uint32_t>(cell.first);
+    const bool isWritten = sensorStore
+                               ? sensorStore->SetConvertedData(row, Measurement(cell.second), true)
+                               : store->SetValue(cell.first, pp::Var(cell.second), true);
+    if (isWritten) written.AddBlock(row, row);
+    return isWritten;
+  });
+  if (written.GetRowCount()) store->SignalUpdated();
+  for (const auto& [first, last] : written.GetBlocks())
+    ReportWrittenRows(store, cells, static_cast<uint32_t>(first),
+                      static_cast<uint32_t>(last - first + 1));
+  return done;
 }
 
 bool StoreCollection::UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet) {
   const auto store = GetDataStore(static_cast<uint32_t>(columnId));
-  if (!store || !IsWithinReach(row)) return false;
+  if (!store) return false;
+  const uint32_t cells = store->GetCount();
+  if (!DataStore::CanReach(row, cells)) return false;
   store->SetValue(row, value, quiet);
-  RaiseRowCount(static_cast<uint32_t>(row) + 1);
-  ReportRows(store, static_cast<uint32_t>(row), 1, true);
+  ReportWrittenRows(store, cells, static_cast<uint32_t>(row), 1);
   return true;
 }
 
@@ -385,28 +399,37 @@ bool StoreCollection::ShortenTo(int count) {
   const uint32_t oldCount = GetRowCount();
   if (oldCount <= newCount) {
     RaiseRowCount(newCount);  // rows may be arriving
+    FollowNewRows(20);
     return true;
   }
-  const bool removed = RemoveCellsFrom(newCount);
-  for (const auto& store : GetStores()) {
-    store->SignalUpdated();
+  const bool removed = RemoveRowsFrom(newCount);
+  for (const auto& store : GetStores())
     World().UpdateDataForColumn(store, count, oldCount - newCount);
-    if (!std::dynamic_pointer_cast<CalcStore>(store))
-      CheckCalcColumns(store->GetColumnId(), count, oldCount - newCount, true);
-  }
   return removed;
 }
 
 bool StoreCollection::RemoveAllRows() {
-  const uint32_t oldCount = GetRowCount();
-  const bool removed = RemoveCellsFrom(0);
+  const bool removed = RemoveRowsFrom(0);
   for (const auto& store : GetStores()) {
     if (const auto wavelengths = std::dynamic_pointer_cast<WavelengthStore>(store))
       wavelengths->Clear();
-    store->SignalUpdated();
     World().UpdateDataForColumn(store, -1, 0);
-    if (!std::dynamic_pointer_cast<CalcStore>(store))
-      CheckCalcColumns(store->GetColumnId(), 0, oldCount, true);
+  }
+  return removed;
+}
+
+// Leaves it to the caller to tell the client of the cells.
+bool StoreCollection::RemoveRowsFrom(uint32_t newCount) {
+  const Stores stores = GetStores();
+  std::vector<uint32_t> struck;
+  for (const auto& store : stores) struck.push_back(CountStruckRows(store->GetColumnId()));
+  const uint32_t oldCount = GetRowCount();
+  const bool removed = RemoveCellsFrom(newCount);
+  for (size_t i = 0; i < stores.size(); ++i) {
+    const uint32_t columnId = stores[i]->GetColumnId();
+    stores[i]->SignalUpdated();
+    if (struck[i] && CountStruckRows(columnId) != struck[i]) ReportStruckRows(columnId);
+    CheckCalcColumns(columnId, static_cast<int>(newCount), oldCount - newCount, true);
   }
   return removed;
 }
@@ -425,8 +448,6 @@ bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
                                          static_cast<int32_t>(cells - newCount), true);
   }
   SetRowCount(newCount);
-  mCoveredRows = std::min<uint32_t>(mCoveredRows, newCount);
-  mAreListsCut = true;
   return removed;
 }
 
@@ -457,10 +478,20 @@ void StoreCollection::StrikeRows(bool struck, int firstRow, int count) {
     qor_udm_datacolumn_set_struck(GetDocumentId(), columnId, struck, static_cast<uint32_t>(first),
                                   rows);
     CheckCalcColumns(columnId, static_cast<int>(first), rows, true);
-    pp::VarArray struckRows;
-    GetStruckRows(columnId, struckRows);
-    World().OnStrikethroughChanged(mDataSetId, columnId, struckRows);
+    ReportStruckRows(columnId);
   }
+}
+
+uint32_t StoreCollection::CountStruckRows(uint32_t columnId) const {
+  pp::VarArray rows;
+  GetStruckRows(columnId, rows);
+  return rows.GetLength();
+}
+
+void StoreCollection::ReportStruckRows(uint32_t columnId) const {
+  pp::VarArray rows;
+  GetStruckRows(columnId, rows);
+  World().OnStrikethroughChanged(mDataSetId, columnId, rows);
 }
 
 void StoreCollection::UnstrikeAllRows() {

@@ -1,6 +1,9 @@
 #include "src/experiment/ExperimentFormulas.h"
 
-#include "src/dataworld/DataStore.h"
+#include <algorithm>
+
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataStoreValues.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -26,6 +29,18 @@ std::vector<FormulaHost::GroupColumn> ExperimentFormulas::GetColumnsOfGroup(
       columns.push_back({dataSet->GetId(), store->GetColumnId(),
                          std::make_shared<Evaluation::DataStoreValues>(store)});
   return columns;
+}
+
+uint32_t ExperimentFormulas::GetRowLimit(unsigned groupId) const {
+  const DataWorld& world = mExperiment->GetDataWorld();
+  const auto group = world.GetDataGroup(groupId);
+  if (!group || group->GetStoreType() != StoreType::kCalc) return UINT32_MAX;
+  uint32_t longest = 0;
+  for (const auto& dataSet : world.GetStoreCollections())
+    for (const auto& store : dataSet->GetStores())
+      if (!std::dynamic_pointer_cast<CalcStore>(store))
+        longest = std::max(longest, store->GetCount());
+  return longest;
 }
 
 void ExperimentFormulas::Install() {

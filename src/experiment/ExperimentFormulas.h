@@ -17,6 +17,7 @@ class ExperimentFormulas : public FormulaHost {
   unsigned GetDerivativePoints() const override;
   unsigned GetSmoothingPoints() const override;
   std::vector<GroupColumn> GetColumnsOfGroup(unsigned groupId) const override;
+  uint32_t GetRowLimit(unsigned groupId) const override;
 
   // From now on formulas find their experiment through the experiment factory.
   static void Install();

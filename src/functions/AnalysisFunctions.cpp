@@ -17,11 +17,21 @@ struct RowBlock {
   int64_t length = 0;
 };
 
+double EndRow(const Arguments& arguments, Context& context) {
+  double end = ScalarArgument(arguments, 2, context);
+  arguments[2]->GetSource().TraverseSymbols([&](const std::shared_ptr<_Symbol>& symbol) {
+    if (symbol->GetType() != SymbolType::kColumn) return;
+    const unsigned groupId = static_cast<const Column&>(*symbol).GetValue();
+    end = std::min<double>(end, FormulaHost::For(context.GetExperimentId())->GetRowLimit(groupId));
+  });
+  return end;
+}
+
 // Reads the arguments "startRow" and "endRow", which count from 1. False, with a warning, when they
 // make no block, or one that is too long for `columns` of them in one column.
 bool ReadRowBlock(const Arguments& arguments, Context& context, size_t columns, RowBlock& block) {
   const double start = ScalarArgument(arguments, 1, context);
-  const double end = ScalarArgument(arguments, 2, context);
+  const double end = EndRow(arguments, context);
   const int64_t first = std::isnan(start) ? -1 : SaturateCast<int32_t>(start - 1);
   const int64_t last = std::isnan(end) ? -1 : SaturateCast<int32_t>(end - 1);
   block = {first, last - first + 1};

@@ -28,6 +28,13 @@ std::span<const double> Newest(const std::vector<double>& values, size_t count) 
   return std::span(values).last(std::min(count, values.size()));
 }
 
+// The first row that has a value, as the one before it has: the two give the spacing of all.
+std::optional<size_t> SecondOfNeighbours(const SolutionValues& x) {
+  for (size_t row = 1; row < x.size(); ++row)
+    if (!std::isnan(x[row]) && !std::isnan(x[row - 1])) return row;
+  return std::nullopt;
+}
+
 // A maximum that fades: the last point at which the output followed the input.
 struct Envelope {
   double x = kNan;
@@ -54,9 +61,20 @@ double DigitalFilter::Compute(size_t, const Arguments&, Context&) const {
   return NotByRow("index based qor::Functions::DigitalFilter::Compute() should not be used");
 }
 
+// An edit that changes the spacing lies no later than the neighbours that now give it, and must
+// reach back to row 0.
+int32_t DigitalFilter::NumberOfDependentCells(const std::vector<Expression>& arguments,
+                                              Context& context) const {
+  const int32_t cells = GetInfo().dependentCells;
+  if (mType == FilterType::kTimeDecay || arguments.size() < 2) return cells;
+  const auto row = SecondOfNeighbours(SolutionValues(Evaluation::Evaluate(arguments[1]), context));
+  return row ? std::max(cells, SaturateCast<int32_t>(static_cast<double>(*row))) : -3;
+}
+
 filter::Section DigitalFilter::Design(const Arguments& arguments, Context& context) const {
   const SolutionValues x(arguments[1], context);
-  const double samplingRate = 1 / (x[1] - x[0]);
+  const std::optional<size_t> row = SecondOfNeighbours(x);
+  const double samplingRate = row ? 1 / (x[*row] - x[*row - 1]) : kNan;
   const double ripple = ScalarArgument(arguments, 2, context);
   const double cutoff = ScalarArgument(arguments, 3, context) / samplingRate;
   const bool isBand = mType == FilterType::kBandPass || mType == FilterType::kBandStop;

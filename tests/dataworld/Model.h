@@ -63,10 +63,7 @@ class Model {
   }
 
   // Computes what waits, and what that sets off.
-  void Settle() {
-    for (int round = 0; round < 3; ++round)
-      for (const auto& each : world.GetStoreCollections()) each->PerformCalcColumnUpdate();
-  }
+  void Settle() { world.FinishCalculations(); }
 
   // The cells of a column, one for each row of its data set.
   std::vector<double> Values(const std::shared_ptr<DataStore>& store) const {

@@ -554,7 +554,8 @@ Rows CallFunction(const std::string& name, const Arguments& a, size_t count, boo
   if (name == "integral" || name == "energy") return Integral(a[0].rows, a[1].rows);
   if (name == "timeDecayFilter") return DecayFilter(a[0].rows, a[1].rows, a[2].First());
   if (name.find("Filter") != std::string::npos) {
-    const double interval = count > 1 ? a[1][1] - a[1][0] : kNaN;
+    double interval = kNaN;
+    for (Row row = 1; row < count && !Counts(interval); ++row) interval = a[1][row] - a[1][row - 1];
     const double ripple = a[2].First(), cutoff = a[3].First() * interval;
     if (name == "lowPassFilter") return Filter(TwoPoles(false, cutoff, ripple), a[0].rows);
     if (name == "highPassFilter") return Filter(TwoPoles(true, cutoff, ripple), a[0].rows);

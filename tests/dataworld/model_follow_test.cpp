@@ -75,7 +75,8 @@ TEST_F(ModelFollow, CirclesEndInOneErrorAndTheRestIsComputed) {
   EXPECT_THAT(log, Contains(HasSubstr(kCircular + std::to_string(a->GetColumnId()) + " and " +
                                       std::to_string(b->GetColumnId()))));
   EXPECT_THAT(Values(other), ElementsAre(15, 6));
-  EXPECT_THAT(Values(a), ElementsAre(2, 3));
+  EXPECT_THAT(Values(a), testing::Each(testing::IsNan()));
+  EXPECT_THAT(Values(behind), testing::Each(testing::IsNan()));
 
   x->SetLatest(1.0);  // comes back, too
   dataSet->OnStoreUnitChanged(x->GetColumnId(), "m", "cm");
@@ -112,8 +113,8 @@ TEST_F(ModelFollow, AFailingColumnStopsNoOther) {
   const auto unknown = AddFormula("U", Expression(Call("nonsense", {Group(x)})));
   const auto sound = AddFormula("S", Group(x) << "+" << 1.0);
   Settle();
-  EXPECT_EQ(broken->GetCount(), 0u);
-  EXPECT_EQ(unknown->GetCount(), 0u);
+  EXPECT_THAT(Values(broken), testing::Each(testing::IsNan()));
+  EXPECT_THAT(Values(unknown), testing::Each(testing::IsNan()));
   EXPECT_THAT(Values(sound), ElementsAre(2, 3, 4));
 }
 

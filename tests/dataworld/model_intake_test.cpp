@@ -187,12 +187,12 @@ TEST_F(Intake, EventsAreNumberedUnlessTheyAreNamed) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(7, IsNan(), 9, 10, 11));
 }
 
-TEST_F(Intake, ForcedValuesStopAtTheFirstThatIsRefused) {
+TEST_F(Intake, ForcedValuesAreWrittenAllOrNone) {
   EXPECT_TRUE(dataSet->ForceSetColumnValues(stores[0]->GetGroupId(), {{0, 1.0}, {2, 3.0}}));
   EXPECT_FALSE(dataSet->ForceSetColumnValues(time->GetGroupId(), {{0, 5.0}, {-1, 6.0}, {1, 7.0}}));
   EXPECT_FALSE(dataSet->ForceSetColumnValues(4711, {}));
   EXPECT_THAT(Values(stores[0]), ElementsAre(1, IsNan(), 3));
-  EXPECT_THAT(Values(time), ElementsAre(5, IsNan(), IsNan()));
+  EXPECT_THAT(Values(time), ElementsAre(IsNan(), IsNan(), IsNan()));
 
   dataSet->SetSensorData(sensors[0], At(0, 2), 1);
   dataSet->SetSensorData(sensors[0], At(0, 2), -1);
