@@ -6,22 +6,10 @@
 #include "Node/Module_Instance.h"
 #include "Node/NativeModules.h"
 #include "src/collection/DeviceManager.h"
+#include "src/devices/DeviceTypes.h"
 #include "src/host/Logger.h"
 
 namespace {
-
-constexpr std::pair<const char*, int32_t> kDeviceErrors[] = {
-    {"NONE", 0},
-    {"CONNECT_FAILED", 1},
-    {"DISCONNECT_FAILED", 2},
-    {"LOCK_FAILED", 3},
-    {"UNLOCK_FAILED", 4},
-    {"BUFFER_OVERFLOW", 5},
-    {"COMMUNICATION_FAILED", 6},
-    {"BLE_COMMUNICATION_ERROR", 7},
-    {"DROPPED_MEASUREMENT", 8},
-    {"BLE_INVALID_DEVICE", 9},
-};
 
 using Entries = pp::Var::Dictionary;
 
@@ -31,7 +19,11 @@ pp::Var Dictionary(Entries entries) {
 
 // What the client needs to know before it calls anything else.
 pp::Var InitReply() {
-  Entries deviceErrors(std::begin(kDeviceErrors), std::end(kDeviceErrors));
+  Entries deviceErrors;
+  for (int32_t number = 0; const qor::DeviceErrorName& name : qor::GetDeviceErrorNames()) {
+    if (name.clientName) deviceErrors.emplace(name.clientName, number);
+    ++number;
+  }
   const pp::Var triggering = Dictionary(
       {{"enabled", false}, {"prestore", 0}, {"sensor", 0}, {"slope", 0}, {"threshold", 0.0}});
   const pp::Var timeBased = Dictionary({{"delta", 0.5},

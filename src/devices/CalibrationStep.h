@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <initializer_list>
 #include <limits>
 #include <memory>
 #include <string>
@@ -59,10 +60,8 @@ class CalibrationStep : public std::enable_shared_from_this<CalibrationStep> {
   bool GetResultSuccess() const { return mResultSuccess; }
 
   CalibrationStepState GetState() const { return mStepState; }
-  // False, and no change, when the step isn't in the state `from`.
-  bool MoveState(CalibrationStepState from, CalibrationStepState to) {
-    return mStepState.compare_exchange_strong(from, to);
-  }
+  // False, and no change, when the step is in none of the states `from`.
+  bool MoveState(std::initializer_list<CalibrationStepState> from, CalibrationStepState to);
 
  private:
   friend class CalibrationProcess;

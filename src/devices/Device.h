@@ -83,6 +83,8 @@ class Device : public FiniteCollectable,
   // The name under which its driver found it; the address of a wireless device.
   const std::string& GetName() const { return mName; }
   virtual std::string GetUniqueId() const { return mName; }
+  // For logs: "Fen Direct [dev-1]".
+  std::string GetLabel() const;
 
   bool IsGCDevice() const;
   bool IsCVSDevice() const;
@@ -177,9 +179,10 @@ class Device : public FiniteCollectable,
   bool Lock();
   bool Unlock();
 
-  // Each of these opens a section of its own.
+  // Both open a section of their own.
   bool SavePreferences();
   bool Identify();
+
   bool CanIdentify();
 
   // ---- querying
@@ -187,8 +190,9 @@ class Device : public FiniteCollectable,
   // Only from IDLE. A device that was stopped rests in IDLE until it is asked for something.
   bool StartQuerying(bool wait);
   bool StopQuerying(bool wait);
-  // Ends whatever it does, a run that it logs included, and drops what it was asked for. False when
-  // it isn't connected, and when it rests already.
+  // Ends whatever it does, a run that it logs included, and drops what it was asked or prepared
+  // for. Another thread's section is waited for. False when it isn't connected, and when it rests
+  // already.
   bool StopEverything(bool wait);
 
   // Seconds between the samples of live readouts. What is no positive number is ignored.
@@ -231,7 +235,8 @@ class Device : public FiniteCollectable,
 
   // ---- logging on the device
 
-  // True at once when it logs already. A stop that the driver fails leaves it logging.
+  // True at once when it logs already; false while it measures. A stop that the driver fails leaves
+  // it logging.
   bool StartRemoteMeasuring(bool wait);
   bool StopRemoteMeasuring(bool wait);
   // Only from IDLE: see StopEverything. In between the caller may use the driver on this device.
@@ -253,6 +258,8 @@ class Device : public FiniteCollectable,
 
   // In channel order. Each stays valid for as long as the device, also after it was replaced.
   std::vector<DeviceChild*> GetChildren() const EXCLUDES(mMutex);
+  // Those that its channels have just now, in channel order.
+  std::vector<std::shared_ptr<Sensor>> GetSensors() const;
   void AddChild(std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
   // The old channel loses its sensor. Nothing happens for an index that there isn't.
   void ReplaceChild(int index, std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
@@ -302,7 +309,7 @@ class Device : public FiniteCollectable,
 
   // While it is idle or queries.
   bool StartCalibrating(std::shared_ptr<CalibrationProcess> process);
-  // `save` counts only when all steps are through.
+  // `save` counts only when all steps are through. False also when the driver fails to save.
   bool StopCalibrating(bool save);
   // Only the current step starts and stops. `input` is for steps that ask for a number.
   bool StartCalibrationStep(int processId, int stepId, double input);

@@ -121,6 +121,15 @@ pp::VarDictionary GCDeviceInfo::GetDictionary() const {
   return dictionary;
 }
 
+bool GCDeviceInfo::Allows(const GCHeatProfile& profile) const {
+  for (const auto& setting : kHeatSettings) {
+    const Range& range = this->*setting.range;
+    const double value = profile.*setting.value;
+    if (!(range.min <= value && value <= range.max)) return false;
+  }
+  return true;
+}
+
 constinit const CVSProfile CVSProfile::defaultCVProfile;
 constinit const CVSProfile CVSProfile::defaultBEProfile =
     MakeProfile(CVSMode::kBulkElectrolysis, 2400.0);

@@ -45,6 +45,11 @@ struct GCDeviceInfo {
   // What a driver starts from.
   static GCDeviceInfo GetStandardDeviceInfo() { return {}; }
   pp::VarDictionary GetDictionary() const;
+  // Whether all six numbers are within their ranges.
+  bool Allows(const GCHeatProfile& profile) const;
+  const GCHeatProfile& GetDefaultProfile() const {
+    return modelCode == 3 ? HXL_GC_DEFAULT_PROFILE : ORVEL_GC_DEFAULT_PROFILE;
+  }
 
   uint32_t modelCode = 0;  // the driver's; the client doesn't see it
   bool hasSensitivity = false;
