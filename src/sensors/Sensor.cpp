@@ -211,7 +211,8 @@ Sensor::Settings Sensor::GetSettings() const {
 }
 
 void Sensor::RestoreSettings(const Settings& settings) {
-  SetActiveConversion(settings.units);
+  if (settings.modeX4 != mModeX4) SetModeX4(settings.modeX4);
+  if (settings.units != GetUnits()) SetActiveConversion(settings.units);
   mSelectedWavelength = settings.selectedWavelength;
   mZeroOnCollect = settings.zeroOnCollect;
   MutexLock lock(mMutex);

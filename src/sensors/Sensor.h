@@ -89,8 +89,7 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   bool IsHXL() const;
   bool IsGCDevice() const;
   // What the device logged on its own for the channel; null without one. It keeps the device alive.
-  std::shared_ptr<RemoteLog> GetRemoteLog() const { return mRemoteLog; }
-  void SetRemoteLog(std::shared_ptr<RemoteLog> log) { mRemoteLog = std::move(log); }
+  std::shared_ptr<RemoteLog> GetRemoteLog() const;
 
   // ---- observers
 
@@ -198,8 +197,9 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   void RestoreSettings(const Settings& settings) EXCLUDES(mMutex);
 
  private:
+  void SetChannel(DeviceChild* channel) EXCLUDES(mMutex);
+
   const std::shared_ptr<const SensorInfo> mInfo;
-  std::shared_ptr<RemoteLog> mRemoteLog;
   const int mAutoId;
   const bool mSingleValue;
   WeakList<SensorDelegate> mDelegates;

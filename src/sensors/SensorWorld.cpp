@@ -1,44 +1,96 @@
+// The sensor world's drivers, and how it passes events on.
+
 #include "src/sensors/SensorWorld.h"
 
+#include <exception>
+
+#include "src/devices/Device.h"
+#include "src/devices/DeviceInterface.h"
+#include "src/host/Logger.h"
+#include "src/sensors/DriverRoles.h"
+#include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorldDelegate.h"
 
 namespace qor {
+namespace {
+
+template <class Role>
+std::shared_ptr<Role> FindDriver(const SensorWorld::Drivers& drivers) {
+  for (const auto& driver : drivers)
+    if (auto found = std::dynamic_pointer_cast<Role>(driver)) return found;
+  return nullptr;
+}
+
+}  // namespace
 
 SensorWorld* SensorWorld::Instance() {
   static SensorWorld* const world = new SensorWorld();
   return world;
 }
 
-bool SensorWorld::Init(const pp::VarDictionary&, const Drivers&) {
+// ---- drivers
+
+bool SensorWorld::Init(const pp::VarDictionary& sensorMap, const Drivers& drivers) {
+  {
+    MutexLock lock(mMutex);
+    mSensorMap.clear();
+  }
+  if (!ParseSensorMap(sensorMap)) Log("Errors/Warnings found while parsing sensor map!");
+
+  Drivers started;
+  for (const auto& driver : drivers) {
+    started.push_back(driver);
+    if (driver->Init()) continue;
+    for (const auto& stopped : started) stopped->Shutdown();
+    return false;
+  }
+  for (const auto& driver : started) {
+    driver->EnableLogging(false);
+    driver->EnableTrace(false);
+    AddDriver(driver);
+  }
   return true;
 }
 
 void SensorWorld::Uninit() {
+  MutexLock lock(mMutex);
+  Drivers drivers = std::exchange(mDrivers, {});
+  lock.Unlock();
+  for (const auto& driver : drivers) driver->Shutdown();
+  while (!drivers.empty()) drivers.pop_back();
+
+  TakeCollectionDevices();
+  mLiveVoltageReadouts = false;
   mSensorAutoConnectDisabled = true;
   mSpectrumDataMode = SpectrumDataMode::kAbsorbance;
+  lock.Lock();
+  mSensors.clear();
 }
 
-SensorWorld::AttachmentLock SensorWorld::LockAttachment() {
-  MutexLock lock(mAttachmentMutex);
-  while (mAttachmentLocked) mAttachmentReleased.Wait(lock);
-  mAttachmentLocked = true;
-  return AttachmentLock(this);
+void SensorWorld::AddDriver(std::shared_ptr<DeviceInterface> driver) {
+  MutexLock lock(mMutex);
+  mDrivers.push_back(std::move(driver));
 }
 
-void SensorWorld::ReleaseAttachment() {
-  MutexLock lock(mAttachmentMutex);
-  mAttachmentLocked = false;
-  mAttachmentReleased.NotifyOne();
+SensorWorld::Drivers SensorWorld::GetDrivers() const {
+  MutexLock lock(mMutex);
+  return mDrivers;
 }
+
+void SensorWorld::SearchForDevices() {
+  for (const auto& driver : GetDrivers()) driver->SearchForDevices();
+}
+
+void SensorWorld::PopulateExperiment(uint32_t experimentId) {
+  for (const auto& driver : GetDrivers()) driver->PopulateExperiment(experimentId);
+}
+
+// ---- events
 
 void SensorWorld::SetDelegate(uint32_t experimentId,
                               const std::shared_ptr<SensorWorldDelegate>& delegate) {
   MutexLock lock(mMutex);
-  if (delegate) {
-    mDelegates[experimentId] = delegate;
-  } else {
-    mDelegates.erase(experimentId);
-  }
+  mDelegates[experimentId] = delegate;
 }
 
 std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimentId) const {
@@ -47,38 +99,147 @@ std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimen
   return found != mDelegates.end() ? found->second.lock() : nullptr;
 }
 
-void SensorWorld::OnConnected(Sensor&) {}
-
-void SensorWorld::OnDisconnected(Sensor&) {}
-
-std::function<void()> SensorWorld::RememberSensors() {
-  return [] {};
+void SensorWorld::Tell(const char* operation, const std::function<uint32_t()>& experimentId,
+                       const DelegateCall& call) const {
+  try {
+    const uint32_t id = experimentId();
+    MutexLock lock(mMutex);
+    const auto weak = mDelegates.at(id);
+    lock.Unlock();
+    if (const auto delegate = weak.lock()) call(*delegate);
+  } catch (const std::exception& error) {
+    Log(LogLevel::kError, "%s: %s", operation, error.what());
+  }
 }
 
-void SensorWorld::PopulateExperiment(uint32_t) {}
-
-bool SensorWorld::SetupDocument(uint32_t documentId) {
-  return documentId != 0;
+void SensorWorld::Tell(const char* operation, const Device& subject,
+                       const DelegateCall& call) const {
+  const auto experimentId = [&] { return subject.GetExperimentId(); };
+  Tell(operation, experimentId, call);
 }
 
-bool SensorWorld::LoadDocument(uint32_t documentId) {
-  return documentId != 0;
+void SensorWorld::Tell(const char* operation, const Sensor& subject,
+                       const DelegateCall& call) const {
+  const auto experimentId = [&] { return subject.GetExperimentId(); };
+  Tell(operation, experimentId, call);
 }
 
-bool SensorWorld::UpdateDocument(uint32_t) {
-  return false;
+void SensorWorld::DeviceAdded(std::shared_ptr<Device> device) {
+  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceAdded(device); });
 }
 
-void SensorWorld::UntagDevices(uint32_t) {}
-
-void SensorWorld::SearchForDevices() {}
-
-std::shared_ptr<Sensor> SensorWorld::GetSensorById(uint32_t) const {
-  return nullptr;
+void SensorWorld::DeviceRemoved(std::shared_ptr<Device> device) {
+  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceRemoved(device); });
 }
 
-void SensorWorld::SetSpectrumDataMode(SpectrumDataMode mode, bool) {
-  mSpectrumDataMode = mode;
+void SensorWorld::OnDeviceInfoChanged(std::shared_ptr<Device> device) {
+  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceInfoChanged(device); });
+}
+
+void SensorWorld::OnChildEnumerationComplete(std::shared_ptr<Device> device) {
+  Tell(__func__, *device, [&](auto& delegate) { delegate.OnChildEnumerationComplete(device); });
+}
+
+void SensorWorld::CalibrationStepResult(std::shared_ptr<Device> device,
+                                        std::shared_ptr<CalibrationStep> step) {
+  Tell(__func__, *device, [&](auto& delegate) { delegate.OnCalibrationStepResult(device, step); });
+}
+
+void SensorWorld::SensorLiveValueAvailable(std::shared_ptr<Sensor> sensor,
+                                           std::shared_ptr<Data> data) {
+  Tell(__func__, *sensor, [&](auto& delegate) {
+    delegate.OnSensorLiveValue(sensor, data);
+    delegate.OnSensorLiveVoltageValue(sensor, data);
+  });
+}
+
+void SensorWorld::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
+  Tell(__func__, *sensor, [&](auto& delegate) { delegate.OnSensorCalibrationChanged(sensor); });
+}
+
+// ---- the Bluetooth scanner
+
+int SensorWorld::NumDiscoveredDevices() {
+  const auto scanner = FindDriver<BluetoothScanner>(GetDrivers());
+  return scanner ? scanner->NumScannedBleDevices() : 0;
+}
+
+std::vector<std::string> SensorWorld::GetDiscoveredDevices() {
+  const auto scanner = FindDriver<BluetoothScanner>(GetDrivers());
+  return scanner ? scanner->ScannedBleDevices() : std::vector<std::string>();
+}
+
+bool SensorWorld::StartBluetoothDiscovery() {
+  const auto scanner = FindDriver<BluetoothScanner>(GetDrivers());
+  return scanner && scanner->StartBluetoothDiscovery();
+}
+
+bool SensorWorld::StopBluetoothDiscovery() {
+  const auto scanner = FindDriver<BluetoothScanner>(GetDrivers());
+  return scanner && scanner->StopBluetoothDiscovery();
+}
+
+// ---- the simulator
+
+bool SensorWorld::InitSoft2Interface(std::shared_ptr<DeviceInterface> simulator) {
+  AddDriver(std::move(simulator));
+  return true;
+}
+
+std::shared_ptr<DeviceSimulator> SensorWorld::GetSimulator() const {
+  auto simulator = FindDriver<DeviceSimulator>(GetDrivers());
+  if (!simulator) Log(LogLevel::kWarning, "DeviceInterfaceSoft2 is not available");
+  return simulator;
+}
+
+std::string SensorWorld::AddSoft2Device(const std::string& orderCode) {
+  const auto simulator = GetSimulator();
+  if (!simulator) return {};
+  if (const auto device = simulator->AddDevice(orderCode)) return device->GetUniqueId();
+  Log(LogLevel::kWarning, "DeviceInterfaceSoft2: failed to add '%s'", orderCode.c_str());
+  return {};
+}
+
+bool SensorWorld::RemoveSoft2Device(const std::string& deviceId) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->RemoveDevice(deviceId);
+}
+
+pp::VarDictionary SensorWorld::GetSoft2DeviceConfig(const std::string& deviceId) {
+  const auto simulator = GetSimulator();
+  return simulator ? simulator->GetDeviceConfig(deviceId) : pp::VarDictionary();
+}
+
+bool SensorWorld::SetSoft2DeviceConfig(const std::string& deviceId,
+                                       const pp::VarDictionary& config) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->SetDeviceConfig(deviceId, config);
+}
+
+bool SensorWorld::AddSoft2Sensor(const std::string& deviceId, int channel,
+                                 const std::string& orderCode) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->AddSensor(deviceId, channel, orderCode);
+}
+
+bool SensorWorld::AddSoft2Sensor(const std::string& deviceId, int channel, int autoId) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->AddSensor(deviceId, channel, autoId);
+}
+
+bool SensorWorld::RemoveSoft2Sensor(const std::string& deviceId, int channel) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->RemoveSensor(deviceId, channel);
+}
+
+bool SensorWorld::FreezeSoft2Device(const std::string& deviceId, int atTimeCount) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->FreezeDevice(deviceId, atTimeCount);
+}
+
+bool SensorWorld::UnfreezeSoft2Device(const std::string& deviceId) {
+  const auto simulator = GetSimulator();
+  return simulator && simulator->UnfreezeDevice(deviceId);
 }
 
 }  // namespace qor

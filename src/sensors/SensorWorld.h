@@ -24,6 +24,7 @@ class Data;
 class Device;
 class DeviceChild;
 class DeviceInterface;
+class DeviceSimulator;
 class SensorInfo;
 class SensorWorldDelegate;
 
@@ -95,7 +96,7 @@ class SensorWorld final : public SensorDelegate {
   void SensorLiveValueAvailable(std::shared_ptr<Sensor> sensor, std::shared_ptr<Data> data);
   void OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor);
 
-  // A device has got its source id: writes it into those records of its sensors that have none.
+  // A device has got its source id: writes it into the records of its sensors.
   void OnSourceIdChanged(const Device& device);
 
   // ---- sensors
@@ -204,6 +205,7 @@ class SensorWorld final : public SensorDelegate {
   void OnDisconnected(Sensor& sensor) override;
 
   Drivers GetDrivers() const EXCLUDES(mMutex);
+  std::shared_ptr<DeviceSimulator> GetSimulator() const;
   // Null when the device disconnects first.
   AttachmentLock LockAttachmentFor(const Device& device) EXCLUDES(mAttachmentMutex);
   void ReleaseAttachment() EXCLUDES(mAttachmentMutex);
@@ -213,21 +215,27 @@ class SensorWorld final : public SensorDelegate {
   void Tell(const char* operation, const Sensor& subject, const DelegateCall& call) const;
   void Tell(const char* operation, const std::function<uint32_t()>& experimentId,
             const DelegateCall& call) const EXCLUDES(mMutex);
-  bool Unlist(Sensor& sensor) EXCLUDES(mMutex);
-  void Announce(const std::shared_ptr<Sensor>& sensor, const Device& device) const;
+  void TellOfNewId(const char* operation, uint32_t documentId,
+                   const std::shared_ptr<Sensor>& sensor, uint32_t previousId) const;
 
-  // The caller has the attachment lock.
-  uint32_t SetSensorId(Sensor& sensor);
-  uint32_t AddSensorToUdm(Sensor& sensor, uint32_t documentId) const;
+  bool Dismiss(const char* operation, const std::shared_ptr<Sensor>& sensor) EXCLUDES(mMutex);
+  std::shared_ptr<Sensor> FindSensor(const std::function<bool(const Sensor&)>& matches) const
+      EXCLUDES(mMutex);
+  // The attached sensor that has the record, or null.
+  std::shared_ptr<Sensor> GetOwner(uint32_t documentId, uint32_t recordId) const;
+
+  // The caller has the attachment lock, so that no two sensors take one record.
+  void Admit(const std::shared_ptr<Sensor>& sensor) EXCLUDES(mMutex);
+  void SetSensorId(Sensor& sensor);
+  void AddSensorToUdm(Sensor& sensor, uint32_t documentId) const;
+  // Returns the sensors for which the document has no record.
+  Sensors HandOutRecords(uint32_t documentId, Sensors sensors);
   bool MatchSensor(const Sensor& sensor, uint32_t documentId,
                    const _QorUdmSensorInfo& record) const;
-  bool IsRecordTaken(uint32_t documentId, uint32_t recordId) const;
 
   static Naming DetectNaming(uint32_t documentId);
   Naming GetNaming(uint32_t documentId) const EXCLUDES(mMutex);
   void SetNaming(uint32_t documentId, Naming naming) EXCLUDES(mMutex);
-  void TellOfNewId(const char* operation, const std::shared_ptr<Sensor>& sensor,
-                   uint32_t previousId) const;
 
   Devices GetCollectionDevices() const EXCLUDES(mMutex);
   Devices TakeCollectionDevices() EXCLUDES(mMutex);
@@ -243,6 +251,8 @@ class SensorWorld final : public SensorDelegate {
   Drivers mDrivers GUARDED_BY(mMutex);
   Catalogue mSensorMap GUARDED_BY(mMutex);
   Sensors mSensors GUARDED_BY(mMutex);
+  // The one that is being announced. The lookups know it: a client may ask for it at once.
+  std::shared_ptr<Sensor> mArrivingSensor GUARDED_BY(mMutex);
   Devices mCollectionDevices GUARDED_BY(mMutex);
   std::map<uint32_t, std::weak_ptr<SensorWorldDelegate>> mDelegates GUARDED_BY(mMutex);
   std::map<uint32_t, Naming> mOlderDocuments GUARDED_BY(mMutex);

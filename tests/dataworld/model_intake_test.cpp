@@ -10,7 +10,9 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/Data.h"
-#include "src/devices/RemoteLog.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
+#include "src/devices/DeviceInterface.h"
 #include "tests/dataworld/Recorder.h"
 
 namespace qor {
@@ -139,25 +141,43 @@ TEST_F(Intake, EachSpectrumReplacesTheLast) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(4, 5, 6));
 }
 
-// What a device logged while nobody was connected.
-class Logged : public RemoteLog {
- public:
-  explicit Logged(std::vector<std::shared_ptr<Data>> data) : mData(std::move(data)) {}
-  std::vector<std::shared_ptr<Data>> GetRemoteData() const override { return mData; }
-  void ClearRemoteData() override { mData.clear(); }
-  std::string GetOrderCode() const override { return "GW-1"; }
-  std::string GetSerialNumber() const override { return "0815"; }
-  uint64_t GetLoggingStartTime() const override { return 1'700'000'000'000; }
-
- private:
-  std::vector<std::shared_ptr<Data>> mData;
+struct NoDriver : DeviceInterface {
+  NoDriver() : DeviceInterface(DeviceInterfaceType::SOFT) {}
+  bool Init() override { return true; }
+  void Uninit() override {}
+  void SearchForDevices() override {}
+  std::shared_ptr<Device> CreateDevice(DeviceDesc) override { return nullptr; }
+  bool ConnectDevice(Device&) override { return false; }
+  bool DisconnectDevice(Device&) override { return false; }
+  bool LockDevice(Device&) override { return false; }
+  bool UnlockDevice(Device&) override { return false; }
+  bool IsSensorSupported(const DeviceChild&, std::shared_ptr<const SensorInfo>) const override {
+    return true;
+  }
+  int QuerySensorId(DeviceChild&) override { return 0; }
+  bool PrepareCollection(Device&) override { return false; }
+  bool StartCollection(Device&) override { return false; }
+  bool StopCollection(Device&) override { return false; }
 };
+
+// A device that logged the data for the sensor while nobody was connected.
+std::shared_ptr<Device> MakeLogger(const std::shared_ptr<Sensor>& sensor,
+                                   std::vector<std::shared_ptr<Data>> data) {
+  const auto driver = std::make_shared<NoDriver>();
+  const auto device = Device::Create<Device>(DeviceType::SOFT, "logger", *driver);
+  device->UpdateInfo([](DeviceInfo& info) { info.serialNumber = "0815"; });
+  device->SetOfflineStartTime(1'700'000'000'000);
+  device->AddChild(std::make_unique<DeviceChild>(*device, "", 1, 1, 2, false, true));
+  device->GetChildren()[0]->AttachSensor(sensor);
+  device->GetChildren()[0]->SetRemoteData(std::move(data));
+  return device;
+}
 
 TEST_F(Intake, TheLongestLogBringsTheTimes) {
   const auto twice = AddFormula("T", Group(stores[0]) << "*" << 2.0);
   EXPECT_FALSE(dataSet->ImportSensorRemoteData(sensors[0]));
-  sensors[0]->SetRemoteLog(std::make_shared<Logged>(std::vector{At(0, 1), At(1, 2)}));
-  sensors[1]->SetRemoteLog(std::make_shared<Logged>(std::vector{At(0, 4), At(1, 5), At(2, 6)}));
+  const auto shorter = MakeLogger(sensors[0], {At(0, 1), At(1, 2)});
+  const auto longer = MakeLogger(sensors[1], {At(0, 4), At(1, 5), At(2, 6)});
   EXPECT_TRUE(dataSet->ImportSensorRemoteData(sensors[1]));
   EXPECT_TRUE(dataSet->ImportSensorRemoteData(sensors[0]));
   EXPECT_FALSE(dataSet->ImportSensorRemoteData(sensors[0]));  // it is taken over only once

@@ -1,0 +1,128 @@
+// Collections on all devices at once.
+
+#include <algorithm>
+
+#include "src/devices/Device.h"
+#include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
+
+namespace qor {
+namespace {
+
+bool Contains(const SensorWorld::Devices& devices, const std::shared_ptr<Device>& device) {
+  return std::ranges::find(devices, device) != devices.end();
+}
+
+// Asks every device, whatever the others have answered.
+bool AskAll(const SensorWorld::Devices& devices, const std::function<bool(Device&)>& request) {
+  bool all = true;
+  for (const auto& device : devices) all = request(*device) && all;
+  return all;
+}
+
+bool HaveAllStarted(const SensorWorld::Devices& devices) {
+  return AskAll(devices, [](Device& device) { return device.IsCollecting(true); });
+}
+
+void WarnOfFailedStop(const Device& device) {
+  Log("Warning: " + toString(device) + " failed to stop");
+}
+
+}  // namespace
+
+SensorWorld::Devices SensorWorld::GetCollectionDevices() const {
+  MutexLock lock(mMutex);
+  return mCollectionDevices;
+}
+
+SensorWorld::Devices SensorWorld::TakeCollectionDevices() {
+  MutexLock lock(mMutex);
+  return std::exchange(mCollectionDevices, {});
+}
+
+bool SensorWorld::PrepareForCollection(const Devices& devices, const CollectionParams& params) {
+  for (const auto& device : devices) {
+    if (!device || !device->ReadyForCollection() || !device->PrepareForCollection(params)) continue;
+    MutexLock lock(mMutex);
+    if (!Contains(mCollectionDevices, device)) mCollectionDevices.push_back(device);
+  }
+  const Devices prepared = GetCollectionDevices();
+  if (prepared.empty()) return false;
+
+  const auto isTrigger = [&](const Sensor& sensor) {
+    return sensor.GetId() == params.trigger.sensor && Contains(prepared, sensor.GetDevice());
+  };
+  if (!params.trigger.enabled || FindSensor(isTrigger)) return true;
+  CancelCollection();
+  return false;
+}
+
+void SensorWorld::CancelCollection() {
+  for (const auto& device : TakeCollectionDevices()) device->CancelPreparation();
+}
+
+bool SensorWorld::StartCollection() {
+  Log("SensorWorld::StartCollection - Starting Collection");
+  const Devices devices = GetCollectionDevices();
+  for (const auto& device : devices)
+    if (!device->StartCollection(false)) break;
+  const bool started = HaveAllStarted(devices);
+  Log("SensorWorld::StartCollection - Starting Collection: %s", started ? "OK" : "FAILED");
+  if (started) return true;
+
+  // Stopping also takes those that never started back to their live readouts.
+  for (const auto& device : TakeCollectionDevices()) {
+    const bool wasCollecting = device->IsCollecting(false);
+    if (!device->StopCollection() && wasCollecting) WarnOfFailedStop(*device);
+  }
+  return false;
+}
+
+bool SensorWorld::StopCollection() {
+  Log("SensorWorld::StopCollection - Stopping Collection");
+  return AskAll(TakeCollectionDevices(), &Device::StopCollection);
+}
+
+// ---- logging on the devices
+
+SensorWorld::Devices SensorWorld::GetRemoteLoggingDevices() const {
+  Devices logging;
+  for (const auto& sensor : GetSensors()) {
+    const auto device = sensor->GetDevice();
+    if (device && !Contains(logging, device) &&
+        device->GetCollectionState() == DeviceCollectionState::COLLECTING &&
+        device->GetRunState() == DeviceRunState::REMOTE_MEASURING) {
+      logging.push_back(device);
+    }
+  }
+  return logging;
+}
+
+bool SensorWorld::StartRemoteCollection() {
+  Log("SensorWorld::StartRemoteCollection - Starting Collection");
+  Log("%s, %d", __func__, __LINE__);
+  const Devices devices = GetCollectionDevices();
+  const bool asked =
+      AskAll(devices, [](Device& device) { return device.StartRemoteMeasuring(false); });
+  Log("%s, %d: success %d", __func__, __LINE__, asked);
+  // Also after a refusal: a start that is still under way couldn't be stopped.
+  if (HaveAllStarted(devices) && asked) return true;
+
+  for (const auto& device : devices)
+    if (!device->StopRemoteMeasuring(true)) WarnOfFailedStop(*device);
+  CancelCollection();
+  return false;
+}
+
+bool SensorWorld::StopRemoteCollection() {
+  if (GetSensors().empty()) return false;
+  Log("SensorWorld::StopRemoteCollection - Stopping Collection");
+  const Devices logging = GetRemoteLoggingDevices();
+  const bool stopped =
+      AskAll(logging, [](Device& device) { return device.StopRemoteMeasuring(true); });
+  CancelCollection();
+  return stopped && !logging.empty();
+}
+
+}  // namespace qor

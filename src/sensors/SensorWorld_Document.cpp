@@ -1,0 +1,364 @@
+// Keeps the sensors' records in the documents in step with the attached sensors.
+
+#include <strings.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <cstdlib>
+#include <stdexcept>
+
+#include "document/qor_udm_core.h"
+#include "document/qor_udm_data.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
+#include "src/devices/DeviceHost.h"
+#include "src/devices/DeviceInterface.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
+#include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
+#include "src/sensors/SensorWorldDelegate.h"
+
+namespace qor {
+namespace {
+
+using SensorRecord = UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy>;
+
+// The creator of the handheld logger's documents.
+constexpr uint32_t kDravikApp = 3;
+
+// Major, minor, patch and build. From these on, documents name a sensor by its catalogue id.
+using Version = std::array<int, 4>;
+constexpr Version kFirstRamsettWithIds = {4, 3, 0, 805};
+constexpr Version kFirstKelbrinWithIds = {4, 3, 1, 802};
+
+// "4.3.1-802" or "4.3.1.802"; what is missing is 0.
+Version ParseVersion(std::string text) {
+  Version version{};
+  for (size_t i = 0; i < version.size(); ++i) {
+    version[i] = std::atoi(text.c_str());
+    size_t end = i == 2 ? text.find('-') : std::string::npos;
+    if (end == std::string::npos) end = text.find('.');
+    if (end == std::string::npos) break;
+    text.erase(0, end + 1);
+  }
+  return version;
+}
+
+// The document to which the news of devices go; 0 while no experiment is open.
+uint32_t CurrentDocument() {
+  try {
+    return DeviceHost::Get()->GetExperimentId();
+  } catch (const std::runtime_error&) {
+    return 0;
+  }
+}
+
+std::vector<uint32_t> GetRecordIds(uint32_t documentId) {
+  std::vector<uint32_t> ids(qor_udm_sensor_count(documentId));
+  for (uint32_t i = 0; i < ids.size(); ++i) ids[i] = qor_udm_sensor_get_nth(documentId, i);
+  return ids;
+}
+
+// Those that can be read and name a sensor, in the document's order.
+std::vector<SensorRecord> ReadRecords(uint32_t documentId) {
+  std::vector<SensorRecord> records;
+  for (const uint32_t id : GetRecordIds(documentId)) {
+    SensorRecord record;
+    if (qor_udm_sensor_get_info(documentId, id, &*record) && !UdmText(record->id_name).empty())
+      records.push_back(std::move(record));
+  }
+  return records;
+}
+
+bool HasColumn(uint32_t documentId, const _QorUdmSensorInfo& record) {
+  UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
+  return qor_udm_datacolumn_get_info(documentId, record.column_id, &*column);
+}
+
+EquationType RecordedEquation(CalibrationType type) {
+  constexpr std::pair<CalibrationType, EquationType> kEquations[] = {
+      {CalibrationType::kLinear, EquationType::kLinear},
+      {CalibrationType::kLinearPosition, EquationType::kLinear},
+      {CalibrationType::kThermistor, EquationType::kSteinhartHart},
+      {CalibrationType::kQuadratic, EquationType::kQuadratic},
+      {CalibrationType::kPower, EquationType::kPower},
+      {CalibrationType::kModifiedPower, EquationType::kModifiedPower},
+      {CalibrationType::kRotary, EquationType::kRotary},
+  };
+  for (const auto& [model, equation] : kEquations)
+    if (model == type) return equation;
+  Log("Unhandled calibration type %d", static_cast<int>(type));
+  return EquationType::kNone;
+}
+
+// A device of the newer family has several sensors with one catalogue id. So where the record comes
+// from such a device as this, the channel decides.
+bool MatchesById(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
+  const auto channel = sensor.GetChannel();
+  UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
+  if (channel && channel->IsHXL() &&
+      qor_udm_source_get_info(documentId, record.source_id, &*source) && source->name &&
+      source->name == channel->GetDevice().GetOrderCode()) {
+    return std::cmp_equal(record.channel, channel->GetChannel()) &&
+           record.auto_id == static_cast<uint32_t>(sensor.GetInfo()->autoId);
+  }
+  return sensor.GetInfo()->id == record.id_name;
+}
+
+void Adopt(Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
+  sensor.SetRecord({documentId, record.sensor_id});
+  sensor.SetModeX4(record.x4_mode);
+  sensor.SetZeroOnCollect(record.reset_on_collect);
+  if (sensor.GetReversed() != record.reverse) sensor.SetReverse();
+}
+
+void AdoptDisplay(Sensor& sensor, const _QorUdmSensorInfo& record) {
+  if (const std::string units = UdmText(record.conversion_base_unit); !units.empty())
+    sensor.SetActiveConversion(units);
+  if (sensor.IsSpectrumDataMode() && std::abs(record.ocean_optics_wavelength) >= 1e-9)
+    sensor.SetSelectedWavelength(record.ocean_optics_wavelength);
+}
+
+}  // namespace
+
+// ---- what a document calls its sensors
+
+SensorWorld::Naming SensorWorld::DetectNaming(uint32_t documentId) {
+  const _QorUdmDocumentInfo* const header = qor_udm_document_get_info(documentId);
+  if (!header || !(IsXJ() || IsKB() || IsQZ())) return Naming::kCatalogueId;
+  if (header->creator_app == kDravikApp) {
+    Log(LogLevel::kNote, "Detected Dravik document");
+    return Naming::kOrderCode;
+  }
+  const bool isOurs =
+      header->creator_app == kQorUdmAppKelbrin || header->creator_app == kQorUdmAppRamsett;
+  if (!isOurs || UdmText(header->app_version).empty()) return Naming::kCatalogueId;
+
+  const Version version = ParseVersion(header->app_version);
+  Log("Document app version %d.%d.%d-%d", version[0], version[1], version[2], version[3]);
+  const bool isOld =
+      (IsXJ() && version < kFirstRamsettWithIds) || (IsKB() && version < kFirstKelbrinWithIds);
+  return isOld ? Naming::kDisplayName : Naming::kCatalogueId;
+}
+
+SensorWorld::Naming SensorWorld::GetNaming(uint32_t documentId) const {
+  MutexLock lock(mMutex);
+  const auto found = mOlderDocuments.find(documentId);
+  return found != mOlderDocuments.end() ? found->second : Naming::kCatalogueId;
+}
+
+void SensorWorld::SetNaming(uint32_t documentId, Naming naming) {
+  MutexLock lock(mMutex);
+  mOlderDocuments.erase(documentId);
+  if (naming != Naming::kCatalogueId) mOlderDocuments.emplace(documentId, naming);
+}
+
+void SensorWorld::UntagDevices(uint32_t experimentId) {
+  SetNaming(experimentId, Naming::kCatalogueId);
+}
+
+bool SensorWorld::MatchSensor(const Sensor& sensor, uint32_t documentId,
+                              const _QorUdmSensorInfo& record) const {
+  const Naming naming = GetNaming(documentId);
+  if (naming == Naming::kCatalogueId) return MatchesById(sensor, documentId, record);
+
+  const std::string calibration = UdmText(record.calibration_id_name);
+  for (const char* const spectrum : {"spec_transmittance", "spec_absorbance"})
+    if (strcasecmp(calibration.c_str(), spectrum) == 0)
+      return sensor.GetCalibration()->id == calibration;
+
+  if (naming == Naming::kDisplayName) return sensor.GetName() == record.id_name;
+  const auto device = sensor.GetDevice();
+  return device && device->GetOrderCode() == record.id_name;
+}
+
+// ---- one sensor's record
+
+std::shared_ptr<Sensor> SensorWorld::GetOwner(uint32_t documentId, uint32_t recordId) const {
+  const Sensor::Record record{documentId, recordId};
+  return FindSensor([&](const Sensor& sensor) { return sensor.GetRecord() == record; });
+}
+
+void SensorWorld::SetSensorId(Sensor& sensor) {
+  const uint32_t documentId = CurrentDocument();
+  for (const SensorRecord& record : ReadRecords(documentId)) {
+    if (MatchSensor(sensor, documentId, *record) && !GetOwner(documentId, record->sensor_id))
+      return Adopt(sensor, documentId, *record);
+  }
+  AddSensorToUdm(sensor, documentId);
+}
+
+void SensorWorld::AddSensorToUdm(Sensor& sensor, uint32_t documentId) const {
+  const SensorInfo& entry = *sensor.GetInfo();
+  Log("adding sensor with id_name %s", entry.name.c_str());
+  const std::vector<double> coeffs = entry.GetCalibration()->GetCoeffs();
+
+  _QorUdmSensorInfo info;  // owns nothing
+  if (const auto channel = sensor.GetChannel()) {
+    info.source_id = channel->GetSourceId();
+    info.channel = static_cast<uint32_t>(channel->GetChannel());
+  }
+  info.id_name = (GetNaming(documentId) == Naming::kCatalogueId ? entry.id : entry.name).c_str();
+  info.auto_id = static_cast<uint32_t>(entry.autoId);
+  info.reverse = sensor.GetReversed();
+  info.x4_mode = sensor.GetModeX4();
+  info.reset_on_collect = sensor.GetZeroOnCollect();
+  info.calibration_storage = 1;
+  sensor.DescribeUnits(info);
+  info.calibration_equation_type =
+      static_cast<uint32_t>(RecordedEquation(entry.GetCalibration()->GetType()));
+  info.coefficient_count = static_cast<uint32_t>(coeffs.size());
+  info.coefficients = coeffs.data();
+  info.ocean_optics_wavelength = sensor.GetSelectedWavelength();
+
+  const uint32_t id = qor_udm_sensor_add(documentId, &info);
+  if (id == 0) Log("Failed to add sensor with orinal id %u", sensor.GetId());
+  sensor.SetRecord({id != 0 ? documentId : 0, id});
+}
+
+void SensorWorld::OnSourceIdChanged(const Device& device) {
+  const uint32_t documentId = CurrentDocument();  // the only one in which the id means something
+  const uint32_t sourceId = device.GetSourceId();
+  if (documentId == 0 || sourceId == 0) return;
+  for (const SensorRecord& record : ReadRecords(documentId)) {
+    const auto sensor = GetOwner(documentId, record->sensor_id);
+    if (sensor && sensor->GetDevice().get() == &device && record->source_id != sourceId)
+      qor_udm_sensor_set_source(documentId, record->sensor_id, sourceId);
+  }
+}
+
+void SensorWorld::TellOfNewId(const char* operation, uint32_t documentId,
+                              const std::shared_ptr<Sensor>& sensor, uint32_t previousId) const {
+  if (previousId == 0 || previousId == sensor->GetId()) return;
+  const auto experimentId = [&] { return documentId; };
+  Tell(operation, experimentId,
+       [&](auto& delegate) { delegate.OnSensorIdChanged(sensor, previousId); });
+}
+
+// ---- whole documents
+
+bool SensorWorld::SetupDocument(uint32_t documentId) {
+  if (documentId == 0) return false;
+  for (const auto& sensor : GetSensors()) {
+    Log(LogLevel::kNote, "%s, %d: %s", __func__, __LINE__, sensor->GetName().c_str());
+    const uint32_t previousId = sensor->GetId();
+    AddSensorToUdm(*sensor, documentId);
+    TellOfNewId(__func__, documentId, sensor, previousId);
+  }
+  return true;
+}
+
+bool SensorWorld::LoadDocument(uint32_t documentId) {
+  if (documentId == 0) return false;
+  SetNaming(documentId, DetectNaming(documentId));
+  PopulateExperiment(documentId);
+
+  AttachmentLock attachment = LockAttachment();
+  const Sensors sensors = GetSensors();
+  std::vector<uint32_t> previousIds;
+  for (const auto& sensor : sensors) previousIds.push_back(sensor->GetId());
+
+  for (const auto& sensor : HandOutRecords(documentId, sensors))
+    AddSensorToUdm(*sensor, documentId);
+  for (size_t i = 0; i < sensors.size(); ++i)
+    TellOfNewId(__func__, documentId, sensors[i], previousIds[i]);
+  attachment.reset();
+
+  ApplySpectrumDataMode();
+  return true;
+}
+
+SensorWorld::Sensors SensorWorld::HandOutRecords(uint32_t documentId, Sensors sensors) {
+  std::string spectrumCalibration;
+  for (const SensorRecord& record : ReadRecords(documentId)) {
+    const auto found = std::ranges::find_if(sensors, [&](const auto& sensor) {
+      Log(LogLevel::kNote, "sensorId %u", sensor->GetId());
+      return MatchSensor(*sensor, documentId, *record);
+    });
+    if (found != sensors.end()) {
+      Adopt(**found, documentId, *record);
+      AdoptDisplay(**found, *record);
+      sensors.erase(found);
+    } else {
+      Log("Did not find sensor");
+    }
+    if (record->calibration_id_name && HasColumn(documentId, *record))
+      spectrumCalibration = record->calibration_id_name;
+  }
+  if (!spectrumCalibration.empty()) {
+    Log("LoadDocument setting SpecDataMode to %s", spectrumCalibration.c_str());
+    QueueSpectrumDataModeFromCalibration(spectrumCalibration.c_str());
+  }
+  return sensors;
+}
+
+std::function<void()> SensorWorld::RememberSensors() {
+  std::map<std::shared_ptr<Sensor>, Sensor::Settings> settings;
+  for (const auto& sensor : GetSensors()) settings.emplace(sensor, sensor->GetSettings());
+  std::map<std::shared_ptr<Device>, uint32_t> sourceIds;
+  for (const auto& driver : GetDrivers())
+    for (const auto& device : driver->GetDevices())
+      sourceIds.emplace(device, device->GetSourceId());
+
+  return [this, settings, sourceIds, mode = GetSpectrumDataMode()] {
+    SetSpectrumDataMode(mode, false);
+    const AttachmentLock attachment = LockAttachment();
+    for (const auto& [sensor, before] : settings) sensor->RestoreSettings(before);
+    for (const auto& [device, sourceId] : sourceIds) device->SetSourceId(sourceId);
+
+    // Of a sensor that came meanwhile only the experiment that was given up has heard.
+    for (const auto& sensor : GetSensors()) {
+      if (settings.contains(sensor) || sensor->GetRecord().documentId == CurrentDocument())
+        continue;
+      SetSensorId(*sensor);
+      Tell("RememberSensors", *sensor, [&](auto& delegate) {
+        delegate.OnSensorAdded(sensor);
+        delegate.OnSensorOnline(sensor);
+      });
+    }
+  };
+}
+
+bool SensorWorld::UpdateDocument(uint32_t documentId) {
+  if (GetNaming(documentId) == Naming::kCatalogueId) return false;
+  Log("Attempting to update sensor ids in document.");
+
+  Sensors owners;
+  std::vector<uint32_t> unused;
+  for (const uint32_t id : GetRecordIds(documentId)) {
+    Log("Looking for sensorId %u", id);
+    SensorRecord record;
+    if (const auto owner = GetOwner(documentId, id)) {
+      owners.push_back(owner);
+    } else if (qor_udm_sensor_get_info(documentId, id, &*record) &&
+               !HasColumn(documentId, *record)) {
+      unused.push_back(id);
+    } else {
+      Log("Not all required sensors are connected, cannot update sensor ids.");
+      return false;
+    }
+  }
+  for (const uint32_t id : unused) qor_udm_sensor_remove(documentId, id);
+
+  bool complete = true;
+  for (const auto& sensor : owners) {
+    _QorUdmSensorInfo info;
+    info.id_name = sensor->GetInfo()->id.c_str();
+    info.mask = kQorUdmSensorIdName;
+    if (sensor->WriteRecord(info)) continue;
+    Log("Failed to fix up id_name for sensor %u", sensor->GetId());
+    complete = false;
+  }
+  if (complete) {
+    SetNaming(documentId, Naming::kCatalogueId);
+  } else {
+    Log(LogLevel::kWarning,
+        "Not all sensors could be updated, document left in inconsisten state!");
+  }
+  return complete;
+}
+
+}  // namespace qor
