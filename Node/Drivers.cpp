@@ -3,6 +3,8 @@
 #include <memory>
 #include <vector>
 
+#include "src/adapters/DeviceInterfaceFenIO.h"
+
 namespace qor {
 namespace {
 
@@ -20,7 +22,9 @@ std::shared_ptr<DeviceInterface> Create() {
 
 SensorWorld::Drivers CreateDrivers() {
   // Hardware comes first, the newer family before the older; then what is simulated.
-  const std::vector<Driver> table = {};
+  const std::vector<Driver> table = {
+      {Create<DeviceInterfaceFenIO>},
+  };
 
   SensorWorld::Drivers drivers;
   for (const Driver& driver : table)

@@ -6,6 +6,7 @@
 
 #include "Node/QORAnalysis.h"
 #include "document/qor_udm_core.h"
+#include "src/FenIO_DLL/FenIO_DLL_interface.h"
 #include "src/collection/DeviceManager.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/host/Logger.h"
@@ -77,6 +78,8 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
       mDataCollection("Module_Instance: message-loop datacollection"),
       mAnalysis("Module_Instance: message-loop qoranalysis") {
   qor_udm_log_set_func(native_modules_log_func);
+  FENIO_Log_SetFunc(native_modules_log_func);
+  FENIO_Log_SetFilter(native_modules_log_filter);
   try {
     qor::SensorWorld::Instance()->Uninit();  // devices that an earlier instance left running
     qor::DeviceManager::Instance()->Reset();

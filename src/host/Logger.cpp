@@ -198,3 +198,8 @@ void native_modules_log_func(const char* domain, int level, const char* format, 
                                        format, arguments);
   va_end(arguments);
 }
+
+bool native_modules_log_filter(const char* domain, int level) {
+  const qor::Logger& logger = qor::Logger::Instance();
+  return logger.IsEnabled() && logger.Passes(domain, static_cast<qor::LogLevel>(level));
+}

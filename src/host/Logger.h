@@ -95,3 +95,6 @@ void EnableLogging(bool on);
 // The log function that the libraries are given.
 void native_modules_log_func(const char* domain, int level, const char* format, ...)
     __attribute__((format(printf, 3, 4)));
+
+// Whether that function would write such a line, so that a library needn't build the others.
+bool native_modules_log_filter(const char* domain, int level);

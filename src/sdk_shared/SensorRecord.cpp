@@ -12,9 +12,6 @@
 namespace sdk_shared {
 namespace {
 
-constexpr uint8_t kOperationAnalog10V = 2;
-constexpr uint8_t kOperationAnalog5V = 14;
-
 // This sensor's record names the 10 V input, but it needs the other.
 constexpr uint8_t kAlways5VSensorNumber = 60;
 

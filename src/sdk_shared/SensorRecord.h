@@ -57,6 +57,10 @@ inline constexpr int kFirstSmartSensorNumber = 20;
 
 inline constexpr uint8_t kMotionDetectorSensorNumber = 69;
 
+// The OperationType of analog sensors names the input that they need.
+inline constexpr uint8_t kOperationAnalog10V = 2;
+inline constexpr uint8_t kOperationAnalog5V = 14;
+
 // Any other code leaves values as they are.
 enum ECalibrationEquation : int8_t {
   kEquationLinear = 1,

@@ -48,7 +48,7 @@ TEST_F(Opening, EachProductGetsItsCommandsAndItsRecord) {
       {OlderDevice::Chromatograph(0),
        {"1a 01", "17 00 14", "28", "27 00 80", "29 02"},
        "Force",
-       90,
+       80,
        2},
       {OlderDevice::Probe(), {"1a", "17 00 80"}, "Force", 60, 2},
       {OlderDevice::MotionDetector(), {"1a 02"}, "Position", 69, 6},

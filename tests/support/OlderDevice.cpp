@@ -74,8 +74,8 @@ std::shared_ptr<OlderDevice> OlderDevice::Interface(uint32_t sensorNumber) {
 
 std::shared_ptr<OlderDevice> OlderDevice::Chromatograph(uint8_t modelByte) {
   auto device = std::make_shared<OlderDevice>(7);
-  device->PlugSensor(kChromatographNumber);
-  device->SetSensorMemory(Patched(Record(kChromatographNumber), 4, {modelByte}));
+  device->PlugSensor(80);
+  device->SetSensorMemory(Patched(Record(80), 4, {modelByte}));
   return device;
 }
 

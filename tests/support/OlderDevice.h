@@ -21,9 +21,7 @@ class OlderDevice : public ScriptedDevice, public std::enable_shared_from_this<O
   static std::shared_ptr<OlderDevice> MotionDetector();
   // From number 20 on, the sensor has Record(number) in its memory.
   static std::shared_ptr<OlderDevice> Interface(uint32_t sensorNumber);
-  // Its sensor has the number kChromatographNumber.
-  static std::shared_ptr<OlderDevice> Chromatograph(uint8_t modelByte);
-  static constexpr uint8_t kChromatographNumber = 90;
+  static std::shared_ptr<OlderDevice> Chromatograph(uint8_t modelByte);  // sensor number 80
 
   // The 128 bytes of a sensor for the 5 V input, serial number 197121, lot "45 23". Its only page
   // says 1 + 2 x in "(N)".
