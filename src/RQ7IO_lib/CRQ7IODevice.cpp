@@ -4,6 +4,8 @@
 #include <exception>
 #include <utility>
 
+#include "src/RQ7IO_lib/BLE_ZDK_Lib/GMBLBluetoothSmartSource.h"
+#include "src/RQ7IO_lib/DeviceNames.h"
 #include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
 #include "src/RQ7IO_lib/TraceFormat.h"
 
@@ -11,6 +13,11 @@ namespace RQ7IO_sdk {
 namespace {
 
 std::unique_ptr<GMBLSource> MakeSource(CRQ7IODevice& device, const CRQ7IODevice::Options& options) {
+  if (!FindDeviceKind(device.deviceType)->speaksPackets) {
+    auto source = std::make_unique<GMBLBluetoothSmartSource>(&device);
+    source->SetNumChannels(1, device.deviceType == RQ7IO_DEVTYPE_WIRELESS_TEMP ? 1 : 0);
+    return source;
+  }
   auto source = std::make_unique<GMBLTRBBlobSource>(device.deviceType, &device);
   if (options.callback) {
     source->RegisterCallbackForDeviceNotifications([options](std::span<const uint8_t> payload) {

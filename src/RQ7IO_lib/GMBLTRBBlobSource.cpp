@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "src/RQ7IO_lib/BLE_ZDK_Lib/GBluetoothSmartDeviceIO.h"
 #include "src/RQ7IO_lib/GUSBPipeDevice.h"
 #include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
 #include "src/RQ7IO_lib/TraceFormat.h"
@@ -37,6 +38,8 @@ int GMBLTRBBlobSource::InitDevice(GPortRef* port) {
   mPortRef = *port;
   DeleteDevice();
   if (port->portType == kPortTypeUSB) mDeviceIO = MakeUsbTransport(port);
+  if (port->portType == kPortTypeBluetoothLE)
+    mDeviceIO = std::make_unique<GBluetoothSmartDeviceIO>(this, *port);
   if (!mDeviceIO) return -1;
   return mDeviceIO->OSRegisterReadCallback(
       [](unsigned char* bytes, unsigned count, void* source) {

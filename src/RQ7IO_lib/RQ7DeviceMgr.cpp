@@ -5,6 +5,7 @@
 
 #include "src/RQ7IO_lib/CRQ7IODevice.h"
 #include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
+#include "src/RQ7IO_lib/WirelessConnection.h"
 
 namespace RQ7IO_sdk {
 namespace {
@@ -180,6 +181,12 @@ void BlobDeviceManager::Run(const CRQ7IODevice::Command& command) {
   mDevice.Notify(kResponseReady);
 }
 
+// What is the same on every transport, once the source has opened it.
+void ServeBlobDevice(CRQ7IODevice& device) {
+  BlobDeviceManager manager(device);
+  if (manager.Open()) manager.Serve();
+}
+
 }  // namespace
 
 void genericRQ7DeviceMgrCallback(CRQ7IODevice& device) {
@@ -188,9 +195,9 @@ void genericRQ7DeviceMgrCallback(CRQ7IODevice& device) {
   if (device.Source().OpenDevice(&device) == 0) ServeBlobDevice(device);
 }
 
-void ServeBlobDevice(CRQ7IODevice& device) {
-  BlobDeviceManager manager(device);
-  if (manager.Open()) manager.Serve();
+void purpleRQ7DeviceMgrCallback(CRQ7IODevice& device) {
+  if (WirelessConnection connection(device); connection.Open()) ServeBlobDevice(device);
+  GUtils::Trace(7, "Exiting purpleRQ7DeviceMgrCallback().");
 }
 
 }  // namespace RQ7IO_sdk

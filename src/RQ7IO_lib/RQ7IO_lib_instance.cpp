@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "src/RQ7IO_lib/TraceFormat.h"
+#include "src/RQ7IO_lib/Wireless.h"
 
 namespace RQ7IO_sdk {
 namespace {
@@ -31,7 +32,10 @@ void SetCurrent(std::shared_ptr<RQ7IO_lib_instance> instance) {
 
 RQ7IO_lib_instance* RQ7IO_lib_instance::Init(bool bluetooth) {
   qor::MutexLock life(TheHolder().lifeMutex);
-  if (!Current()) SetCurrent(std::make_shared<RQ7IO_lib_instance>(bluetooth));
+  if (!Current()) {
+    if (bluetooth) StartWireless();
+    SetCurrent(std::make_shared<RQ7IO_lib_instance>(bluetooth));
+  }
   return Current().get();
 }
 
@@ -40,6 +44,7 @@ bool RQ7IO_lib_instance::Uninit(const void* handle) {
   const auto instance = Find(handle);
   if (!instance) return false;
   instance->CloseAllDevices();
+  if (instance->mBluetooth) StopWireless();
   SetCurrent(nullptr);
   return true;
 }

@@ -30,8 +30,6 @@ class RQ7IO_lib_instance {
 
   explicit RQ7IO_lib_instance(bool bluetooth) : mBluetooth(bluetooth) {}
 
-  bool HasBluetooth() const { return mBluetooth; }
-
   // Lists a new device, gives it its id and starts its thread. Null when its port is open already.
   CRQ7IODevice* OpenDevice(const GPortRef& port, CRQ7IODevice::Options options,
                            CRQ7IODevice::Manager manager) EXCLUDES(mMutex);

@@ -7,10 +7,12 @@
 
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/GMBLSensor.h"
 #include "src/RQ7IO_lib/DeviceNames.h"
+#include "src/RQ7IO_lib/FenWirelessMgr.h"
 #include "src/RQ7IO_lib/GUSBPipeDevice.h"
 #include "src/RQ7IO_lib/RQ7DeviceMgr.h"
 #include "src/RQ7IO_lib/RQ7IO_lib_instance.h"
 #include "src/RQ7IO_lib/TraceFormat.h"
+#include "src/RQ7IO_lib/Wireless.h"
 #include "src/sdk_shared/Identifiers.h"
 
 using namespace RQ7IO_sdk;
@@ -49,6 +51,7 @@ std::optional<std::vector<GPortRef>> ListPorts(uint32_t deviceType, uint32_t tra
   const DeviceKind* kind = FindDeviceKind(deviceType);
   if (!kind) return std::nullopt;
   if (transport == RQ7IO_TRANSPORT_USB && kind->productId != 0) return UsbPorts(*kind);
+  if (transport == RQ7IO_TRANSPORT_BLE && kind->interfaceType != 0) return WirelessPorts(*kind);
   return std::nullopt;
 }
 
@@ -56,8 +59,14 @@ std::optional<std::vector<GPortRef>> ListPorts(uint32_t deviceType, uint32_t tra
 CRQ7IODevice::Manager ManagerFor(const GPortRef& port) {
   const DeviceKind* kind = FindDeviceKind(port.deviceType);
   if (!kind) return nullptr;
-  if (port.portType == kPortTypeUSB && kind->speaksPackets) return genericRQ7DeviceMgrCallback;
-  return nullptr;
+  if (port.portType == kPortTypeUSB)
+    return kind->speaksPackets ? genericRQ7DeviceMgrCallback : nullptr;
+  if (kind->interfaceType == 0 || !IsKnownPeripheral(port.location)) return nullptr;
+  return kind->speaksPackets ? purpleRQ7DeviceMgrCallback : blueRQ7DeviceMgrCallback;
+}
+
+bool IsWireless(RQ7IO_LIBRARY_HANDLE library, uint32_t transport) {
+  return transport == RQ7IO_TRANSPORT_BLE && RQ7IO_lib_instance::Find(library);
 }
 
 RQ7IOOpenParams ReadOpenParams(const void* parameters, uint32_t size) {
@@ -106,19 +115,19 @@ int32_t RQ7IO_Diags_GetDebugTraceThreshold(RQ7IO_LIBRARY_HANDLE, int32_t* thresh
   return 0;
 }
 
-int32_t RQ7IO_EnableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE, uint32_t,
-                                                           uint32_t) {
-  return -1;
+int32_t RQ7IO_EnableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE library, uint32_t,
+                                                           uint32_t transport) {
+  return IsWireless(library, transport) ? SwitchWirelessScan(true) : -1;
 }
 
-int32_t RQ7IO_DisableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE, uint32_t,
-                                                            uint32_t) {
-  return -1;
+int32_t RQ7IO_DisableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE library, uint32_t,
+                                                            uint32_t transport) {
+  return IsWireless(library, transport) ? SwitchWirelessScan(false) : -1;
 }
 
-int32_t RQ7IO_IsAutoDeviceDiscoveryEnabledAcrossCommTransport(RQ7IO_LIBRARY_HANDLE, uint32_t,
-                                                              uint32_t) {
-  return 0;
+int32_t RQ7IO_IsAutoDeviceDiscoveryEnabledAcrossCommTransport(RQ7IO_LIBRARY_HANDLE library,
+                                                              uint32_t, uint32_t transport) {
+  return IsWireless(library, transport) && IsWirelessScanOn() ? 1 : 0;
 }
 
 int32_t RQ7IO_SearchForDevices(RQ7IO_LIBRARY_HANDLE library, uint32_t, uint32_t transport,
@@ -155,7 +164,7 @@ int32_t RQ7IO_DeviceListSnapshot_GetNthEntry(RQ7IO_SNAPSHOT_HANDLE snapshot, uin
   if (!port || !name || nameSize == 0) return -1;
   CopyText(*entry, name, nameSize);
   CopyText(port->displayName, displayName, displayNameSize);
-  if (signal) *signal = 0;
+  if (signal) *signal = port->portType == kPortTypeBluetoothLE ? WirelessSignal(port->location) : 0;
   return 0;
 }
 

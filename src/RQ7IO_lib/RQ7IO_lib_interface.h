@@ -76,6 +76,7 @@ int32_t RQ7IO_Diags_GetDebugTraceThreshold(RQ7IO_LIBRARY_HANDLE library, int32_t
 // ---- Finding devices ----
 
 // Bluetooth LE only: starts, stops and tells (1 or 0) the scanning, which is for all device types.
+// With the radio off, starting answers -300, and the scan begins when the radio comes on.
 int32_t RQ7IO_EnableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE library,
                                                            uint32_t deviceType, uint32_t transport);
 int32_t RQ7IO_DisableAutoDeviceDiscoveryAcrossCommTransport(RQ7IO_LIBRARY_HANDLE library,

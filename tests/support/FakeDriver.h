@@ -21,18 +21,9 @@
 #include "src/devices/DeviceInterface.h"
 #include "src/platform/Mutex.h"
 #include "src/sensors/SensorInfo.h"
+#include "tests/support/Eventually.h"
 
 namespace qor {
-
-// Whether the condition comes true within a time that even an overloaded machine needs.
-inline bool Eventually(const std::function<bool()>& condition) {
-  const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  while (!condition()) {
-    if (std::chrono::steady_clock::now() > end) return false;
-    std::this_thread::sleep_for(std::chrono::microseconds(200));
-  }
-  return true;
-}
 
 // A channel that has whatever sensor a test plugs in, and measures what the test feeds it.
 class FakeChannel : public DeviceChild {
