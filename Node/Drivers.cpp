@@ -4,6 +4,9 @@
 #include <vector>
 
 #include "src/adapters/DeviceInterfaceFenIO.h"
+#include "src/host/Application.h"
+#include "src/host/FeatureFlags.h"
+#include "src/simulated/DeviceInterfaceSoft.h"
 
 namespace qor {
 namespace {
@@ -24,6 +27,8 @@ SensorWorld::Drivers CreateDrivers() {
   // Hardware comes first, the newer family before the older; then what is simulated.
   const std::vector<Driver> table = {
       {Create<DeviceInterfaceFenIO>},
+      {Create<DeviceInterfaceSoft>,
+       [] { return !IsQZ() || FeatureFlags::Instance()->IsFeatureEnabled("ff-soft-gc-enabled"); }},
   };
 
   SensorWorld::Drivers drivers;
