@@ -1,10 +1,21 @@
 #include "src/collection/DataCollection.h"
 
 #include <algorithm>
+#include <cmath>
 #include <type_traits>
 
+#include "src/collection/DeviceManager.h"
+#include "src/collection/passes/DigitalRuns.h"
+#include "src/collection/passes/TimeBasedRun.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceInterface.h"
 #include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/platform/Clock.h"
 #include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -23,12 +34,31 @@ bool IsFor(const PhotogateTimingParams*, CollectionMode mode) {
   return mode == CollectionMode::kPhotogateTiming;
 }
 
+// What the devices are told of a run that has no end of its own.
+CollectionParams Every(double delta) {
+  CollectionParams result;
+  result.delta = delta;
+  result.duration = -1;
+  return result;
+}
+
+CollectionParams ForDevices(const TimeGraphParams& params) {
+  CollectionParams result = Every(params.delta);
+  result.duration = params.duration;
+  result.trigger = params.triggering;
+  result.remoteLogging = params.remoteLogging;
+  result.units = params.units;
+  return result;
+}
+
 }  // namespace
 
 DataCollection::DataCollection(Experiment& experiment)
     : mExperiment(experiment), mSensors(std::make_shared<SensorList>()) {}
 
-DataCollection::~DataCollection() = default;
+DataCollection::~DataCollection() {
+  StopLocalRun();
+}
 
 void DataCollection::SetMode(CollectionMode mode, bool save) {
   if (mMode.exchange(mode) != mode && save) SaveSettings(true);
@@ -53,8 +83,7 @@ bool DataCollection::SetModeParams(const Params& params, bool save) {
 template <class Params>
 bool DataCollection::GetModeParams(Params& params) const {
   if (!IsFor(&params, mMode)) return false;
-  MutexLock lock(mParamsMutex);
-  params = std::get<Params>(mParams);
+  params = ParamsOf<Params>();
   return true;
 }
 
@@ -69,8 +98,11 @@ template bool DataCollection::GetModeParams(PhotogateTimingParams&) const;
 
 void DataCollection::Reset() {
   mMode = CollectionMode::kTimeBased;
-  MutexLock lock(mParamsMutex);
-  mParams = {};
+  {
+    MutexLock lock(mParamsMutex);
+    mParams = {};
+  }
+  ResetSensors();
 }
 
 // ---- sensors
@@ -102,6 +134,130 @@ std::shared_ptr<Sensor> DataCollection::GetSensorById(unsigned id) const {
   const auto sensors = Sensors();
   const auto found = std::ranges::find(*sensors, id, &Sensor::GetId);
   return found != sensors->end() ? *found : nullptr;
+}
+
+bool DataCollection::HasSensors() const {
+  return std::ranges::any_of(*Sensors(), [](const auto& sensor) {
+    const auto device = sensor->GetDevice();
+    return device ? device->IsConnected() : !sensor->HasChannel();
+  });
+}
+
+std::vector<std::shared_ptr<Device>> DataCollection::GetCollectionDevices() const {
+  std::vector<std::shared_ptr<Device>> devices;
+  for (const auto& sensor : GetSensors()) {
+    auto device = sensor->GetDevice();
+    if (device && std::ranges::find(devices, device) == devices.end())
+      devices.push_back(std::move(device));
+  }
+  return devices;
+}
+
+void DataCollection::ResetSensors() {
+  for (const auto& sensor : GetSensors()) {
+    sensor->RestoreCalibration();
+    if (const auto conversion = sensor->GetDefaultConversion())
+      sensor->SetUnit(conversion->GetUnits(), false);
+    sensor->SetModeX4(sensor->GetInfo()->x4);
+    sensor->SetZeroOnCollect(sensor->GetInfo()->zeroOnCollect);
+    SensorWorld::Instance()->OnSensorCalibrationChanged(sensor);
+  }
+}
+
+void DataCollection::EnableLiveVoltages(bool on) {
+  SensorWorld::Instance()->EnableLiveVoltageReadouts(on);
+}
+
+// ---- preparing a run
+
+bool DataCollection::Prepare() {
+  if (mRunning) return true;
+  // A run that ends by itself may still be stopping the devices.
+  if (mThread.joinable()) {
+    Log("Collection thread is non-null");
+    mThread.join();
+  }
+
+  const auto prepare = [this](const CollectionParams& params, size_t history) {
+    for (const auto& sensor : GetSensors()) sensor->GetBackBuffer().Resize(history);
+    return SensorWorld::Instance()->PrepareForCollection(GetCollectionDevices(), params);
+  };
+  switch (mMode) {
+    case CollectionMode::kTimeBased: {
+      const auto params = ParamsOf<TimeGraphParams>();
+      return prepare(ForDevices(params), TimeBasedRun::HistoryFor(params.triggering));
+    }
+    case CollectionMode::kEventsWithEntry:
+    case CollectionMode::kSelectedEvents:
+      return prepare(Every(ParamsOf<EventsModeParams>().delta), 0);
+    case CollectionMode::kDropCounting:
+      return prepare(Every(ParamsOf<DropCountingParams>().delta), kPartnerHistory);
+    case CollectionMode::kPhotogateTiming:
+      return prepare(Every(ParamsOf<PhotogateTimingParams>().delta), kPartnerHistory);
+    case CollectionMode::kFullSpectrum:
+      return prepare(Every(1), 0);
+    case CollectionMode::kManual:
+      return true;
+    case CollectionMode::kLiveReadouts:
+      break;
+  }
+  return false;
+}
+
+// ---- keeps
+
+bool DataCollection::KeepValues(uint64_t timestamp,
+                                std::pair<int, bool> accumulateAndAverage) const {
+  KeepRequest request;
+  request.timestamp = static_cast<double>(timestamp);
+  request.accumulate = std::max(accumulateAndAverage.first, 0);
+  request.average = accumulateAndAverage.second;
+  const double patience = std::trunc(4 * ParamsOf<EventsModeParams>().delta);
+  request.deadline = Clock::Seconds() + patience + request.accumulate;
+  return mKeep.Request(request);
+}
+
+bool DataCollection::CancelKeep() const {
+  return mKeep.Cancel();
+}
+
+// ---- what devices log on their own
+
+bool DataCollection::PrepareRemoteLogging(const TimeGraphParams& params, int deviceId) {
+  const auto device = DeviceManager::Instance()->GetDeviceForId(deviceId);
+  if (!device) return false;
+  if (!params.remoteLogging)
+    Log(LogLevel::kWarning, "%s, %d: remoteLogging flag not set!", __func__, __LINE__);
+  CollectionParams logging = ForDevices(params);
+  logging.remoteLogging = true;
+  logging.units = kQorUdmTimeUnitSeconds;
+  return device->GetInterface().PrepareRemoteLogging(*device, logging, true);
+}
+
+bool DataCollection::RetrieveRemoteData(int deviceId, int runNumber, bool deleteAfterwards) {
+  const auto device = DeviceManager::Instance()->GetDeviceForId(deviceId);
+  return device && device->GetInterface().RetrieveRemoteData(*device, runNumber, deleteAfterwards);
+}
+
+bool DataCollection::DeleteRemoteData(int deviceId) {
+  const auto device = DeviceManager::Instance()->GetDeviceForId(deviceId);
+  return device && device->GetInterface().DeleteRemoteData(*device);
+}
+
+bool DataCollection::DistributeRemoteData() {
+  if (mMode != CollectionMode::kTimeBased) {
+    Log(" Remote data is only implemented for Time based data collections.");
+    return false;
+  }
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (!dataSet) return false;
+  bool imported = false;
+  for (const auto& sensor : GetSensors()) {
+    if (!dataSet->ImportSensorRemoteData(sensor)) continue;
+    imported = true;
+    if (const auto delegate = mDelegate.Lock()) delegate->FlushUpdateCaches();
+  }
+  return imported;
 }
 
 }  // namespace qor

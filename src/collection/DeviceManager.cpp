@@ -1,8 +1,85 @@
 #include "src/collection/DeviceManager.h"
 
+#include <algorithm>
+#include <optional>
+#include <utility>
+
+#include "document/qor_udm_data.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
 #include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
+namespace {
+
+using Key = DeviceManager::Key;
+
+const std::string& UniqueIdOf(const BluetoothDeviceDesc& record) {
+  return record.address;
+}
+const std::string& UniqueIdOf(const UsbDeviceDesc& record) {
+  return record.deviceName;
+}
+
+template <class Records>
+auto FindRecord(Records& records, const Key& key) {
+  return std::ranges::find_if(records, [&](const auto& record) {
+    if (const auto* id = std::get_if<int32_t>(&key)) return record.id == *id;
+    if (const auto* uniqueId = std::get_if<std::string>(&key))
+      return UniqueIdOf(record) == *uniqueId;
+    return record.device == std::get<std::shared_ptr<Device>>(key);
+  });
+}
+
+template <class Record>
+bool CopyRecord(const std::vector<Record>& records, const Key& key, Record& copy) {
+  const auto found = FindRecord(records, key);
+  if (found != records.end()) copy = *found;
+  return found != records.end();
+}
+
+template <class Record>
+std::optional<Record> TakeRecord(std::vector<Record>& records, const Key& key) {
+  const auto found = FindRecord(records, key);
+  if (found == records.end()) return std::nullopt;
+  Record record = std::move(*found);
+  records.erase(found);
+  return record;
+}
+
+// "deviceId=3", or the address behind its own label.
+std::string Describe(const Key& key, const std::string& addressLabel) {
+  if (const auto* id = std::get_if<int32_t>(&key)) return "deviceId=" + std::to_string(*id);
+  const auto* device = std::get_if<std::shared_ptr<Device>>(&key);
+  return addressLabel + "=" + (device ? (*device)->GetUniqueId() : std::get<std::string>(key));
+}
+
+const char* StateText(bool isConnected) {
+  return isConnected ? "connected" : "disconnected";
+}
+
+}  // namespace
+
+pp::VarDictionary BluetoothDeviceDesc::GetDictionary() const {
+  pp::VarDictionary result = device->GetDictionary();
+  result.Set("id", id);
+  result.Set("deviceName", deviceName);
+  result.Set("state", state);
+  result.Set("address", address);
+  result.Set("rssi", rssi);
+  result.Set("connectable", connectable);
+  return result;
+}
+
+pp::VarDictionary UsbDeviceDesc::GetDictionary() const {
+  pp::VarDictionary result = device->GetDictionary();
+  result.Set("id", id);
+  result.Set("deviceName", device->GetDeviceName());
+  result.Set("state", StateText(device->IsConnected()));
+  return result;
+}
 
 DeviceManager* DeviceManager::Instance() {
   static DeviceManager* const manager = new DeviceManager();
@@ -15,11 +92,6 @@ void DeviceManager::Reset() {
   MutexLock lock(mMutex);
   bluetoothDevices.swap(mBluetoothDevices);
   usbDevices.swap(mUsbDevices);
-}
-
-bool DeviceManager::SetupBluetoothAdapter() {
-  if (const auto delegate = GetDelegate()) delegate->OnBluetoothAvailable(true);
-  return true;
 }
 
 void DeviceManager::AddDelegate(const std::shared_ptr<DeviceManagerDelegate>& delegate) {
@@ -42,9 +114,93 @@ std::shared_ptr<DeviceManagerDelegate> DeviceManager::GetDelegate() const {
   return nullptr;
 }
 
-bool DeviceManager::SavePreferences(int32_t deviceId) {
-  Log("No device %d to save preferences of", deviceId);
-  return false;
+// ---- the records
+
+bool DeviceManager::AddDevice(std::shared_ptr<Device> device) {
+  if (!device) return false;
+  return device->GetTransport() == DeviceTransport::USB ? AddUsbDevice(std::move(device))
+                                                        : AddBluetoothDevice(std::move(device));
+}
+
+bool DeviceManager::AddBluetoothDevice(std::shared_ptr<Device> device) {
+  BluetoothDeviceDesc record;
+  record.address = device->GetUniqueId();
+  record.deviceName = record.address.substr(record.address.rfind(';') + 1);  // all without a ';'
+  record.rssi = device->GetRSSI();
+  record.connectable = true;
+  record.device = std::move(device);
+  {
+    MutexLock lock(mMutex);
+    record.id = ++mLastId;
+    if (FindRecord(mBluetoothDevices, record.address) != mBluetoothDevices.end()) return false;
+    mBluetoothDevices.push_back(record);
+  }
+  if (const auto delegate = GetDelegate()) delegate->OnBluetoothDeviceAdded(record);
+  return true;
+}
+
+bool DeviceManager::AddUsbDevice(std::shared_ptr<Device> device) {
+  UsbDeviceDesc record{.deviceName = device->GetUniqueId(), .device = device};
+  {
+    MutexLock lock(mMutex);
+    if (FindRecord(mUsbDevices, record.deviceName) != mUsbDevices.end()) return false;
+    record.id = ++mLastId;
+    mUsbDevices.push_back(record);
+  }
+  if (const auto delegate = GetDelegate()) delegate->OnUsbDeviceAdded(record);
+  return true;
+}
+
+bool DeviceManager::RemoveDevice(std::shared_ptr<Device> device) {
+  MutexLock lock(mMutex);
+  const auto usb = TakeRecord(mUsbDevices, device);
+  const auto wireless = TakeRecord(mBluetoothDevices, device);
+  lock.Unlock();
+  const auto delegate = GetDelegate();
+  if (delegate && usb) delegate->OnUsbDeviceRemoved(*usb);
+  if (delegate && wireless) delegate->OnBluetoothDeviceRemoved(*wireless);
+  return usb || wireless;
+}
+
+template <class Change>
+bool DeviceManager::UpdateBluetoothDevice(const Key& key, const Change& change) {
+  BluetoothDeviceDesc record;
+  {
+    MutexLock lock(mMutex);
+    const auto found = FindRecord(mBluetoothDevices, key);
+    if (found == mBluetoothDevices.end()) return false;
+    change(*found);
+    record = *found;
+  }
+  const auto delegate = GetDelegate();
+  if (delegate && !record.device->AreNotificationsFrozen())
+    delegate->OnBluetoothDeviceUpdated(record);
+  return true;
+}
+
+bool DeviceManager::UpdateDevice(std::shared_ptr<Device> device) {
+  if (!device || device->AreNotificationsFrozen()) return false;
+  if (UsbDeviceDesc record; GetUsbDevice(device, record)) {
+    if (const auto delegate = GetDelegate()) delegate->OnUsbDeviceUpdated(record);
+    return true;
+  }
+  return UpdateBluetoothDevice(
+      device, [rssi = device->GetRSSI(), isConnected = device->IsConnected()](auto& record) {
+        record.rssi = rssi;
+        record.state = StateText(isConnected);
+      });
+}
+
+bool DeviceManager::SetBluetoothDeviceDisconnected(std::shared_ptr<Device> device) {
+  return UpdateBluetoothDevice(device, [](auto& record) { record.state = StateText(false); });
+}
+
+bool DeviceManager::GetBluetoothDevice(const Key& key, BluetoothDeviceDesc& record) const {
+  return CopyRecord(GetBluetoothDevices(), key, record);
+}
+
+bool DeviceManager::GetUsbDevice(const Key& key, UsbDeviceDesc& record) const {
+  return CopyRecord(GetUsbDevices(), key, record);
 }
 
 std::vector<BluetoothDeviceDesc> DeviceManager::GetBluetoothDevices() const {
@@ -55,6 +211,135 @@ std::vector<BluetoothDeviceDesc> DeviceManager::GetBluetoothDevices() const {
 std::vector<UsbDeviceDesc> DeviceManager::GetUsbDevices() const {
   MutexLock lock(mMutex);
   return mUsbDevices;
+}
+
+std::vector<std::shared_ptr<Device>> DeviceManager::GetAllDevices() const {
+  std::vector<std::shared_ptr<Device>> devices;
+  MutexLock lock(mMutex);
+  for (const auto& record : mBluetoothDevices) devices.push_back(record.device);
+  for (const auto& record : mUsbDevices) devices.push_back(record.device);
+  return devices;
+}
+
+int32_t DeviceManager::GetIdForDevice(std::shared_ptr<Device> device) const {
+  if (UsbDeviceDesc record; GetUsbDevice(device, record)) return record.id;
+  if (BluetoothDeviceDesc record; GetBluetoothDevice(device, record)) return record.id;
+  return 0;
+}
+
+std::shared_ptr<Device> DeviceManager::Find(const Key& key) const {
+  if (BluetoothDeviceDesc record; GetBluetoothDevice(key, record)) return record.device;
+  if (UsbDeviceDesc record; GetUsbDevice(key, record)) return record.device;
+  return nullptr;
+}
+
+// ---- wireless devices
+
+bool DeviceManager::SetupBluetoothAdapter() {
+  SetBluetoothAvailable(true);
+  return true;
+}
+
+void DeviceManager::SetBluetoothAvailable(bool available) {
+  if (const auto delegate = GetDelegate()) delegate->OnBluetoothAvailable(available);
+}
+
+bool DeviceManager::StartBluetoothDiscovery() {
+  return SensorWorld::Instance()->StartBluetoothDiscovery();
+}
+
+bool DeviceManager::StopBluetoothDiscovery() {
+  return SensorWorld::Instance()->StopBluetoothDiscovery();
+}
+
+bool DeviceManager::ConnectBluetoothDevice(const Key& key) {
+  Log("BLE ConnectBluetoothDevice " + Describe(key, "deviceaddress"));
+  bool isConnected = false;
+  // A second request must not make the record of a connected device say that it isn't.
+  if (BluetoothDeviceDesc found; GetBluetoothDevice(key, found) && !found.device->IsConnected()) {
+    UpdateBluetoothDevice(found.id, [](auto& record) { record.state = "connecting"; });
+    isConnected = found.device->Connect(true);
+    UpdateBluetoothDevice(found.id, [&](auto& record) {
+      record.state = StateText(isConnected);
+      record.connectable = !isConnected;
+    });
+  }
+  if (!isConnected)
+    Log("BLE ConnectBluetoothDevice " + Describe(key, "deviceId") + " - failed to connect");
+  return isConnected;
+}
+
+bool DeviceManager::DisconnectDevice(const Key& key) {
+  BluetoothDeviceDesc found;
+  if (!GetBluetoothDevice(key, found)) {
+    if (const auto* id = std::get_if<int32_t>(&key))
+      Log(LogLevel::kWarning, "%s, %d: deviceId %d is not a BT device", __func__, __LINE__, *id);
+    if (const auto* address = std::get_if<std::string>(&key))
+      Log(LogLevel::kWarning, "%s, %d: with address '%s' is not a BT device", __func__, __LINE__,
+          address->c_str());
+    return false;
+  }
+  Log("BLE DisconnectDevice " + Describe(key, "address"));
+  UpdateBluetoothDevice(found.id, [](auto& record) { record.state = "disconnecting"; });
+  const bool isDisconnected = found.device->Disconnect(true);
+  UpdateBluetoothDevice(found.id, [&](auto& record) {
+    record.state = StateText(false);
+    record.connectable = found.device->GetTransport() == DeviceTransport::BLE;
+  });
+  return isDisconnected;
+}
+
+bool DeviceManager::WaitForChildSensor(const std::string& address, int channel) const {
+  BluetoothDeviceDesc record;
+  return GetBluetoothDevice(address, record) && record.device->WaitForChildSensor(channel);
+}
+
+int DeviceManager::GetSensorIdForScienceJournal(const std::string& address, int channel) const {
+  int sensorId = -1;
+  if (BluetoothDeviceDesc record; GetBluetoothDevice(address, record))
+    for (const DeviceChild* child : record.device->GetChildren())
+      if (const auto sensor = child->GetSensor(); sensor && child->GetChannel() == channel)
+        sensorId = static_cast<int>(sensor->GetId());
+  return sensorId;
+}
+
+// ---- all devices
+
+bool DeviceManager::Identify(int32_t deviceId) {
+  const auto device = Find(deviceId);
+  return device && device->Identify();
+}
+
+bool DeviceManager::SavePreferences(int32_t deviceId) {
+  const auto device = Find(deviceId);
+  return device && device->SavePreferences();
+}
+
+bool DeviceManager::EnableChannel(int32_t deviceId, int channelId, bool enabled) {
+  Log("EnableChannel deviceId=%d channelId=%d Enabled=%d", deviceId, channelId, enabled);
+  const auto device = Find(deviceId);
+  Log(!device                                          ? "EnableChannel: No device found"
+      : device->GetTransport() == DeviceTransport::USB ? "EnableChannel: found USB device"
+                                                       : "EnableChannel: found BLE device");
+  bool isFound = false;
+  for (DeviceChild* channel : device ? device->GetChildren() : std::vector<DeviceChild*>()) {
+    if (channel->GetSensorNumber() != channelId) continue;
+    isFound = true;
+    const auto sensor = channel->GetSensor();  // first: a disabled channel soon loses it
+    channel->SetChannelEnabled(enabled);
+    UpdateChannelUDM(sensor, enabled);
+    UpdateDevice(device);
+  }
+  if (!isFound)
+    Log("DeviceManager::EnableChannel: unable to update channel for deviceId=%d", deviceId);
+  return isFound;
+}
+
+void DeviceManager::UpdateChannelUDM(const std::shared_ptr<Sensor>& sensor, bool enabled) {
+  _QorUdmSensorInfo info;
+  info.mask = kQorUdmSensorOffline;
+  info.offline = !enabled;
+  if (sensor) sensor->WriteRecord(info);
 }
 
 }  // namespace qor

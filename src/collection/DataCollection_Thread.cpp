@@ -1,0 +1,185 @@
+// The collection thread: its start, its passes and its end.
+
+#include "src/collection/DataCollection.h"
+#include "src/collection/passes/DigitalRuns.h"
+#include "src/collection/passes/EventsRun.h"
+#include "src/collection/passes/TimeBasedRun.h"
+#include "src/devices/Contained.h"
+#include "src/host/Logger.h"
+#include "src/platform/Clock.h"
+#include "src/platform/Thread.h"
+#include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
+
+namespace qor {
+namespace {
+
+constexpr char kThreadName[] = "Data Collection Thread";
+
+// In seconds. Events are entered by hand, so their passes can be rarer.
+constexpr double kSettleTime = 0.08;
+constexpr double kPassPause = 0.1;
+constexpr double kEventsPassPause = 0.25;
+
+// The engine whose collection thread this is.
+thread_local const DataCollection* tCollecting = nullptr;
+
+bool IsEventsMode(CollectionMode mode) {
+  return mode == CollectionMode::kEventsWithEntry || mode == CollectionMode::kSelectedEvents;
+}
+
+// Without a delegate the rings are emptied all the same.
+std::shared_ptr<DataCollectionDelegate> OrNobody(std::shared_ptr<DataCollectionDelegate> delegate) {
+  struct Nobody final : DataCollectionDelegate {};
+  return delegate ? std::move(delegate) : std::make_shared<Nobody>();
+}
+
+}  // namespace
+
+// What the thread remembers during one run. The mode may change meanwhile, so each has its part.
+struct DataCollection::Run {
+  TimeBasedRun timeBased;
+  EventsRun events;
+  DropCountingRun drops;
+  PhotogateRun gates;
+  Measurements readBuffer;
+};
+
+bool DataCollection::Start() {
+  if (mRunning) {
+    Log("DataCollection Already Running");
+    return true;
+  }
+  SaveSettings(false);
+  // Prepare does nothing during a run, and that run may have ended by itself since.
+  if (mThread.joinable() && !Prepare()) return false;
+  if (TimeGraphParams params; GetModeParams(params) && params.remoteLogging)
+    return SensorWorld::Instance()->StartRemoteCollection();
+
+  MutexLock lock(mWakeMutex);
+  mThreadStartOk.reset();
+  mThread = std::thread([this] { CollectionThreadFunc(); });
+  mRunning = true;
+  while (!mThreadStartOk) mWake.Wait(lock);
+  if (*mThreadStartOk) return true;
+  lock.Unlock();
+  StopLocalRun();
+  return false;
+}
+
+bool DataCollection::Stop() {
+  if (StopLocalRun()) return true;
+  if (!SensorWorld::Instance()->StopRemoteCollection()) return false;
+  OrNobody(mDelegate.Lock())->OnCollectionEnded();
+  return true;
+}
+
+bool DataCollection::StopLocalRun() {
+  AskRunToEnd();
+  if (tCollecting == this) return true;
+  if (!mThread.joinable()) return false;
+  mThread.join();
+  return true;
+}
+
+void DataCollection::AskRunToEnd() {
+  MutexLock lock(mWakeMutex);
+  mRunning = false;
+  mWake.NotifyAll();
+}
+
+void DataCollection::Pause(double seconds) {
+  const auto deadline = Deadline::In(seconds);
+  MutexLock lock(mWakeMutex);
+  while (mRunning && mWake.WaitUntil(lock, deadline)) {
+  }
+}
+
+void DataCollection::CollectionThreadFunc() {
+  NameCurrentThread(kThreadName);
+  tCollecting = this;
+  Pause(kSettleTime);
+
+  const auto timeParams = ParamsOf<TimeGraphParams>();
+  Log("Starting Data Collection (remotedLogging %d) ...", timeParams.remoteLogging);
+  const bool started =
+      Contained(kThreadName, [] { return SensorWorld::Instance()->StartCollection(); });
+  Log("Starting Data Collection: %s, remoteLogging %d", started ? "started" : "failed to start",
+      timeParams.remoteLogging);
+
+  const SensorList sensors = GetSensors();
+  double eventsPeriod = ParamsOf<EventsModeParams>().delta;
+  if (IsEventsMode(mMode)) eventsPeriod = EventsRun::SlowestPeriod(eventsPeriod, sensors);
+  Run run{TimeBasedRun(timeParams, sensors),
+          EventsRun(eventsPeriod),
+          DropCountingRun(),
+          PhotogateRun(ParamsOf<PhotogateTimingParams>(), sensors),
+          {}};
+  run.readBuffer.reserve(Sensor::kRingCapacity);
+  if (started) mKeep.Open();
+  {
+    MutexLock lock(mWakeMutex);
+    mThreadStartOk = started;
+    mWake.NotifyAll();
+  }
+
+  while (started && mRunning) {
+    Contained(kThreadName, [&] { RunPass(run); });
+    Pause(IsEventsMode(mMode) ? kEventsPassPause : kPassPause);
+  }
+  EndRun(run);
+}
+
+void DataCollection::RunPass(Run& run) {
+  const auto delegate = OrNobody(mDelegate.Lock());
+  const auto sensors = Sensors();
+  Pass pass(*sensors, *delegate, run.readBuffer);
+  switch (mMode) {
+    case CollectionMode::kTimeBased: {
+      const auto params = ParamsOf<TimeGraphParams>();
+      run.timeBased.Collect(pass, params);
+      if (run.timeBased.HasOverrun(params)) AskRunToEnd();
+      break;
+    }
+    case CollectionMode::kEventsWithEntry:
+    case CollectionMode::kSelectedEvents:
+      run.events.Collect(pass, mKeep);
+      break;
+    case CollectionMode::kDropCounting:
+      run.drops.Collect(pass, ParamsOf<DropCountingParams>());
+      break;
+    case CollectionMode::kPhotogateTiming:
+      run.gates.Collect(pass, ParamsOf<PhotogateTimingParams>());
+      break;
+    case CollectionMode::kFullSpectrum:
+      DeliverSpectra(pass);
+      break;
+    case CollectionMode::kManual:
+      Log("DC thread should not be running in manual mode!");
+      break;
+    case CollectionMode::kLiveReadouts:
+      Log("DC thread should not be running in live readouts mode!");
+      break;
+  }
+  delegate->FlushUpdateCaches();
+}
+
+void DataCollection::EndRun(Run& run) {
+  mKeep.Close();
+  AskRunToEnd();
+  Log("Stopping Data Collection...");
+  const bool stopped =
+      Contained(kThreadName, [] { return SensorWorld::Instance()->StopCollection(); });
+  Log("Stopping Data Collection: %s", stopped ? "ok" : "failed");
+
+  const auto delegate = OrNobody(mDelegate.Lock());
+  Contained(kThreadName, [&] {
+    run.timeBased.DeliverFastData(*delegate);
+    delegate->FlushUpdateCaches();
+  });
+  for (const auto& sensor : GetSensors()) sensor->GetBackBuffer().Clear();
+  Contained(kThreadName, [&] { delegate->OnCollectionEnded(); });
+  Log("Exiting Data Collection Thread");
+}
+
+}  // namespace qor

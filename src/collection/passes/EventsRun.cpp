@@ -1,0 +1,103 @@
+#include "src/collection/passes/EventsRun.h"
+
+#include <algorithm>
+#include <cmath>
+#include <utility>
+
+#include "src/dataworld/SensorStore.h"
+#include "src/devices/Data.h"
+#include "src/devices/DeviceChild.h"
+#include "src/host/Logger.h"
+#include "src/platform/Clock.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// From this period on a pass may find nothing new, and a keep makes do with the latest measurement.
+constexpr double kSlowPeriod = 0.5;
+
+// A measurement this many periods before a moment is near enough to stand for it.
+constexpr double kMatchWindow = 1.5;
+
+int IdOf(const Sensor& sensor) {
+  return static_cast<int>(sensor.GetId());
+}
+
+}  // namespace
+
+double EventsRun::SlowestPeriod(double delta, const SensorList& sensors) {
+  for (const auto& sensor : sensors) {
+    const auto channel = sensor->GetChannel();
+    const double period = channel ? channel->GetSamplePeriod() : 0;
+    if (!(period > delta)) continue;
+    delta = period;
+    Log("One of the sensors is going slower than we thought so adjust the time we are looking for "
+        "events to: %f",
+        period);
+  }
+  return delta;
+}
+
+EventsRun::EventsRun(double period)
+    : mStartTime(std::floor(Clock::SecondsSinceEpoch() * 1000)), mPeriod(period) {}
+
+void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
+  const auto request = keep.Get();
+  if (request && std::exchange(mRequestNumber, request->number) != request->number) {
+    mAccumulations.clear();
+    mKeptValues.clear();
+  }
+  const bool accumulates = request && request->accumulate > 0;
+
+  for (const auto& sensor : pass.sensors) {
+    auto batch = pass.Drain(*sensor);
+    std::shared_ptr<Data> latest;
+    if (request && !accumulates && batch.empty() && mPeriod >= kSlowPeriod) {
+      latest = sensor->GetLatestMeasurement();
+      if (latest) batch = {&latest, 1};
+    }
+    if (batch.empty()) continue;
+    if (request && !mKeptValues.contains(IdOf(*sensor))) Serve(*request, sensor, batch);
+    if (!accumulates) Pass::ShowLive(sensor, batch.front());
+  }
+  if (!request) return;
+
+  const auto isKept = [this](const auto& sensor) { return mKeptValues.contains(IdOf(*sensor)); };
+  const bool isOver =
+      std::ranges::all_of(pass.sensors, isKept) || Clock::Seconds() > request->deadline;
+  if (isOver && keep.Finish(request->number)) pass.delegate.OnKeepDataReady(mKeptValues);
+}
+
+void EventsRun::Serve(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
+                      std::span<const std::shared_ptr<Data>> batch) {
+  const double keepTime = (request.timestamp - mStartTime) / 1000;
+  const double target = keepTime + request.accumulate;
+  const auto match = std::ranges::find_if(batch, [&](const auto& measurement) {
+    return target - measurement->time < kMatchWindow * mPeriod;
+  });
+  if (request.accumulate == 0) {
+    if (match != batch.end()) mKeptValues[IdOf(*sensor)] = *match;
+    return;
+  }
+
+  Accumulation& accumulation = mAccumulations[IdOf(*sensor)];
+  const int countBefore = accumulation.count;
+  for (const auto& measurement : std::span(batch.begin(), match)) {
+    if (!(measurement->time >= keepTime)) continue;
+    accumulation.sum += ValueOf(*measurement);
+    ++accumulation.count;
+  }
+  const auto result = accumulation.Result(request.average);
+  if (accumulation.count > countBefore) Pass::ShowLive(sensor, result);
+  if (match != batch.end()) mKeptValues[IdOf(*sensor)] = result;
+}
+
+std::shared_ptr<Data> EventsRun::Accumulation::Result(bool average) const {
+  auto result = std::make_shared<Data>();
+  result->kind = Data::kCalibrated;
+  result->calibratedValue = static_cast<double>(average && count > 0 ? sum / count : sum);
+  return result;
+}
+
+}  // namespace qor

@@ -1,0 +1,71 @@
+#pragma once
+
+#include <cstddef>
+#include <map>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "src/collection/passes/Pass.h"
+#include "src/devices/CollectionParams.h"
+
+namespace qor {
+
+// A time-based run: holds measurements back until the trigger, delivers those just before it and
+// all after it with times that count from it, and ends each sensor's data at the duration.
+class TimeBasedRun {
+ public:
+  // How many measurements a sensor's back buffer must hold for this trigger.
+  static size_t HistoryFor(const CollectionTrigger& trigger);
+
+  // The run begins now. Trigger and speed stay as `params` has them.
+  TimeBasedRun(const TimeGraphParams& params, const SensorList& sensors);
+
+  // `params` are the present ones: the duration may have been extended.
+  void Collect(Pass& pass, const TimeGraphParams& params);
+
+  // Whether the run has gone on so long beyond its duration that nobody will stop it any more.
+  bool HasOverrun(const TimeGraphParams& params) const;
+
+  // At the end: hands over what a fast run has gathered instead of delivering it.
+  void DeliverFastData(DataCollectionDelegate& delegate);
+
+ private:
+  using Batch = std::span<const std::shared_ptr<Data>>;
+
+  enum class Phase {
+    kWaiting,   // for the trigger
+    kCatchUp,   // another sensor has triggered; this one has yet to reach that time
+    kLive,      // delivers what comes
+    kFinished,  // at the duration, or no longer collecting
+  };
+
+  // Where a measurement lies with respect to a moment, rounding aside.
+  enum class Position { kBefore, kAt, kAfter };
+
+  void Take(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  std::optional<size_t> FindTrigger(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  void Trigger(Pass& pass, const Data& measurement);
+  void CatchUp(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  void GoLive(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch, size_t first);
+  void DeliverUntilDuration(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  void Deliver(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+
+  static Position Locate(const Data& measurement, double moment);
+  Position LocateByDuration(const Data& measurement) const;
+
+  const double mStartTime;  // by Clock::Seconds
+  const bool mIsFast;
+  const CollectionTrigger mTrigger;  // its threshold in the sensor's base unit
+  const size_t mPrestore;
+  TimeGraphParams mParams;  // of the present pass
+
+  std::map<std::shared_ptr<Sensor>, Phase> mPhases;
+  bool mPrestoreReached = false;
+  bool mTriggered;
+  double mTriggerTime = 0;  // in the devices' time
+  bool mCompletionReported = false;
+  std::map<std::shared_ptr<Sensor>, Measurements> mFastData;
+};
+
+}  // namespace qor
