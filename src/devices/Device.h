@@ -71,6 +71,21 @@ class Device : public FiniteCollectable,
   // Null unless a device that still has an owner lies at the address.
   static std::shared_ptr<Device> LookupDevicePtr(Device* device);
 
+  // Marks a scope on a thread that disconnecting waits for, such as a library's. A device that loses
+  // its last owner there is disconnected and deleted on another thread.
+  class BorrowingThread {
+   public:
+    BorrowingThread() { ++tScopes; }
+    ~BorrowingThread() { --tScopes; }
+    BorrowingThread(const BorrowingThread&) = delete;
+    BorrowingThread& operator=(const BorrowingThread&) = delete;
+
+    static bool IsCurrent() { return tScopes > 0; }
+
+   private:
+    static inline thread_local int tScopes = 0;
+  };
+
   // For Create.
   Device(DeviceType type, const std::string& name, DeviceInterface& driver);
   virtual ~Device();
@@ -78,6 +93,8 @@ class Device : public FiniteCollectable,
   // ---- what it is
 
   DeviceType GetType() const { return mType; }
+  // For a driver that learns the exact model only while it connects.
+  void SetType(DeviceType type) { mType = type; }
   DeviceTransport GetTransport() const { return GetTransportForType(mType); }
   DeviceInterface& GetInterface() const { return mInterface; }
   // The name under which its driver found it; the address of a wireless device.
@@ -339,7 +356,7 @@ class Device : public FiniteCollectable,
       EXCLUDES(mMutex);
   void AddInstrumentKeys(pp::VarDictionary& description);
 
-  const DeviceType mType;
+  std::atomic<DeviceType> mType;
   const std::string mName;
   DeviceInterface& mInterface;
   const std::shared_ptr<DeviceInterface> mInterfaceOwner;

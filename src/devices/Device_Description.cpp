@@ -104,7 +104,7 @@ pp::VarDictionary Device::GetDictionary() {
       {"productName", info.productName},
       {"orderCode", info.orderCode},
       {"serialNumber", info.serialNumber},
-      {"type", NameOf(mType)},
+      {"type", NameOf(GetType())},
       {"manufactureDate", ToEpochString(info.manufactureDate)},
       {"userCalibrationDate", ToEpochString(info.userCalibrationDate)},
       {"factoryCalibrationDate", ToEpochString(info.factoryCalibrationDate)},
@@ -153,7 +153,7 @@ pp::VarArray Device::GetCalibrationProcessesArray(const std::shared_ptr<Sensor>&
 }
 
 std::string Device::GetLabel() const {
-  return toString(mType) + " [" + mName + "]";
+  return toString(GetType()) + " [" + mName + "]";
 }
 
 std::string toString(const Device& device) {
