@@ -66,6 +66,9 @@ class Calibration : public CalibrationTraits {
 
   // The number of coefficients never changes. Those that a model misses count as 0.
   Calibration(CalibrationType type, std::vector<double> coeffs);
+  // With `count` coefficients of 0. Throws std::length_error for a negative count.
+  Calibration(CalibrationType type, int count)
+      : Calibration(type, std::vector<double>(static_cast<size_t>(count))) {}
   // The copy shares nothing that can change.
   Calibration(const Calibration& other);
   Calibration& operator=(const Calibration&) = delete;
@@ -186,7 +189,7 @@ struct ModifiedPowerCalibration final : Calibration {
 
 // x - k0
 struct OffsetCalibration final : Calibration {
-  explicit OffsetCalibration(double k0) : Calibration(CalibrationType::kOffset, {k0}) {}
+  explicit OffsetCalibration(double k0) : Calibration(CalibrationType::kOffset, std::vector{k0}) {}
 };
 
 // x / k0, wrapped into [0, k2) when k2 is positive.
@@ -198,7 +201,7 @@ struct RotaryCalibration final : Calibration {
 // k0 x
 struct LinearPositionCalibration final : Calibration {
   explicit LinearPositionCalibration(double k0)
-      : Calibration(CalibrationType::kLinearPosition, {k0}) {}
+      : Calibration(CalibrationType::kLinearPosition, std::vector{k0}) {}
 };
 
 }  // namespace qor

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <functional>
 #include <limits>
 #include <utility>
 
@@ -12,6 +13,10 @@ namespace {
 constexpr std::pair<std::string_view, std::string_view> kMapTexts[] = {
 #include "DeviceMaps.inc"
 };
+
+bool HasCoefficients(const HXLMapParser::Signal& signal) {
+  return !signal.coefficients.empty();
+}
 
 }  // namespace
 
@@ -92,16 +97,22 @@ FuncType HXLMapParser::GetFunctionForChannel(int channel) const {
 }
 
 double HXLMapParser::GetCoefficient(int channel, size_t index) const {
-  const std::vector<double> coefficients = GetCoefficients(channel);
-  return index < coefficients.size() ? coefficients[index]
-                                     : std::numeric_limits<double>::quiet_NaN();
+  if (const Signal* const signal = FindSignal(channel)) {
+    if (index < signal->coefficients.size()) return signal->coefficients[index];
+  } else if (mOrderCode.empty()) {
+    Log(LogLevel::kWarning, "%s, %d: no order code set!", __func__, __LINE__);
+  } else if (std::ranges::any_of(FindRow()->signals, HasCoefficients)) {
+    Log("%s: %d: coeff for channel %d index %lu in  %s not found", __func__, __LINE__, channel,
+        index, mOrderCode.c_str());
+  }
+  return std::numeric_limits<double>::quiet_NaN();
 }
 
 std::vector<double> HXLMapParser::GetCoefficients(int channel) const {
   if (const Signal* const signal = FindSignal(channel)) return signal->coefficients;
   if (mOrderCode.empty()) {
     Log(LogLevel::kWarning, "%s, %d: no order code set!", __func__, __LINE__);
-  } else if (!FindRow()->signals.empty()) {
+  } else if (std::ranges::any_of(FindRow()->signals, HasCoefficients)) {
     Log("%s: %d: coeffs for channel %d in %s not found", __func__, __LINE__, channel,
         mOrderCode.c_str());
   }
@@ -109,9 +120,13 @@ std::vector<double> HXLMapParser::GetCoefficients(int channel) const {
 }
 
 uint32_t HXLMapParser::GetChannelExclusivityMask(int channel) const {
-  if (mOrderCode.empty()) Log(LogLevel::kWarning, "%s, %d: no order code!", __func__, __LINE__);
-  const Signal* const signal = FindSignal(channel);
-  return signal ? signal->exclusivityMask : 0;
+  if (const Signal* const signal = FindSignal(channel)) return signal->exclusivityMask;
+  if (mOrderCode.empty()) {
+    Log(LogLevel::kWarning, "%s, %d: no order code!", __func__, __LINE__);
+  } else if (std::ranges::any_of(FindRow()->signals, std::identity(), &Signal::exclusivityMask)) {
+    Log("%s: %d: mask for %s not found", __func__, __LINE__, mOrderCode.c_str());
+  }
+  return 0;
 }
 
 std::string HXLMapParser::GetSoftSensorMap() const {

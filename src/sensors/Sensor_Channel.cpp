@@ -1,5 +1,8 @@
 // What a sensor needs its channel, or the channel's device, for.
 
+#include <cmath>
+#include <exception>
+
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
 #include "src/devices/DeviceHost.h"
@@ -103,6 +106,7 @@ pp::VarDictionary Sensor::GetSensorCalibrationSaveParams() {
 bool Sensor::SetZero(double value) {
   Calibration& calibration = *GetCalibration();
   if (calibration.GetType() == CalibrationType::kLinear) {
+    if (!std::isfinite(value)) return false;
     const auto base = GetBaseConversion();
     const auto active = GetActiveConversion();
     if (base && active != base) value = active->Unconvert(value);
