@@ -2,8 +2,7 @@
 
 #include "src/sensors/SensorWorld.h"
 
-#include <exception>
-
+#include "src/devices/Contained.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/host/Logger.h"
@@ -101,15 +100,13 @@ std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimen
 
 void SensorWorld::Tell(const char* operation, const std::function<uint32_t()>& experimentId,
                        const DelegateCall& call) const {
-  try {
+  Contained(operation, [&] {
     const uint32_t id = experimentId();
     MutexLock lock(mMutex);
     const auto weak = mDelegates.at(id);
     lock.Unlock();
     if (const auto delegate = weak.lock()) call(*delegate);
-  } catch (const std::exception& error) {
-    Log(LogLevel::kError, "%s: %s", operation, error.what());
-  }
+  });
 }
 
 void SensorWorld::Tell(const char* operation, const Device& subject,

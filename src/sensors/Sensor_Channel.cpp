@@ -1,8 +1,8 @@
 // What a sensor needs its channel, or the channel's device, for.
 
 #include <cmath>
-#include <exception>
 
+#include "src/devices/Contained.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
 #include "src/devices/DeviceHost.h"
@@ -26,11 +26,7 @@ void Sensor::Connect(DeviceChild* channel) {
 
 void Sensor::Disconnect() {
   // The channel may be about to end: it must be forgotten whatever an observer does.
-  try {
-    OnDisconnected();
-  } catch (const std::exception& error) {
-    Log(LogLevel::kError, "OnDisconnected: %s", error.what());
-  }
+  Contained("OnDisconnected", [this] { OnDisconnected(); });
   SetChannel(nullptr);
 }
 

@@ -10,10 +10,8 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/Data.h"
-#include "src/devices/Device.h"
-#include "src/devices/DeviceChild.h"
-#include "src/devices/DeviceInterface.h"
 #include "tests/dataworld/Recorder.h"
+#include "tests/support/FakeDriver.h"
 
 namespace qor {
 namespace {
@@ -141,35 +139,15 @@ TEST_F(Intake, EachSpectrumReplacesTheLast) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(4, 5, 6));
 }
 
-struct NoDriver : DeviceInterface {
-  NoDriver() : DeviceInterface(DeviceInterfaceType::SOFT) {}
-  bool Init() override { return true; }
-  void Uninit() override {}
-  void SearchForDevices() override {}
-  std::shared_ptr<Device> CreateDevice(DeviceDesc) override { return nullptr; }
-  bool ConnectDevice(Device&) override { return false; }
-  bool DisconnectDevice(Device&) override { return false; }
-  bool LockDevice(Device&) override { return false; }
-  bool UnlockDevice(Device&) override { return false; }
-  bool IsSensorSupported(const DeviceChild&, std::shared_ptr<const SensorInfo>) const override {
-    return true;
-  }
-  int QuerySensorId(DeviceChild&) override { return 0; }
-  bool PrepareCollection(Device&) override { return false; }
-  bool StartCollection(Device&) override { return false; }
-  bool StopCollection(Device&) override { return false; }
-};
-
 // A device that logged the data for the sensor while nobody was connected.
 std::shared_ptr<Device> MakeLogger(const std::shared_ptr<Sensor>& sensor,
                                    std::vector<std::shared_ptr<Data>> data) {
-  const auto driver = std::make_shared<NoDriver>();
-  const auto device = Device::Create<Device>(DeviceType::SOFT, "logger", *driver);
+  const auto device = std::make_shared<FakeDriver>()->MakeDevice("logger");
   device->UpdateInfo([](DeviceInfo& info) { info.serialNumber = "0815"; });
   device->SetOfflineStartTime(1'700'000'000'000);
-  device->AddChild(std::make_unique<DeviceChild>(*device, "", 1, 1, 2, false, true));
-  device->GetChildren()[0]->AttachSensor(sensor);
-  device->GetChildren()[0]->SetRemoteData(std::move(data));
+  FakeChannel& channel = device->AddChannel();
+  channel.AttachSensor(sensor);
+  channel.SetRemoteData(std::move(data));
   return device;
 }
 

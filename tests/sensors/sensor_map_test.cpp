@@ -17,7 +17,7 @@ namespace qor {
 namespace {
 
 const std::string kHead = R"("id": "TMP", "_name": "Probe", "auto-id": "10", "type": "analog")";
-const std::string kLinear = R"("type": "linear", "k0": "0", "k1": 2.5)";
+const std::string kLine = R"("type": "linear", "k0": "0", "k1": 2.5)";
 
 std::string Unit(const std::string& name, const std::string& more = "") {
   return R"({"id": ")" + name + R"(", "units": ")" + name + R"(", "internal-units": "",
@@ -36,7 +36,7 @@ class SensorMap : public testing::Test {
  protected:
   // Whether the map with this "sensor" was sound.
   bool Parse(const std::string& sensors) {
-    const pp::Var map = NaClJSON::FromJSON(R"({"sensor": )" + sensors + "}");
+    const pp::Var map = NaClJSON::ToVar(R"({"sensor": )" + sensors + "}");
     EXPECT_TRUE(map.is_dictionary()) << sensors;
     EXPECT_TRUE(world.Init(pp::VarDictionary(map)));
     lines = log.Take();
@@ -53,7 +53,7 @@ class SensorMap : public testing::Test {
 TEST_F(SensorMap, TheBaseUnitComesLastAndIsActive) {
   ASSERT_TRUE(Parse(
       Entry(kHead + R"(, "typical-delta": "0.1", "minimum-delta": 3, "x4": "YES", "zoc": 1)",
-            kLinear + R"(, "meter": "digital", "calibrate": "Yes", "zero": "yes", "plot": "no")",
+            kLine + R"(, "meter": "digital", "calibrate": "Yes", "zero": "yes", "plot": "no")",
             kBaseUnit + R"(, "unit": )" + Unit("F", R"(, "slope": 1.8, "decimal-places": "1")"))));
   EXPECT_THAT(Parsed().GetUnits(), ElementsAre("F", "C"));
   EXPECT_EQ(Parsed().GetActiveConversion()->units, "C");
@@ -82,7 +82,7 @@ TEST_F(SensorMap, AModelNeedsExactlyItsCoefficients) {
     EXPECT_EQ(Parsed().GetType(), type);
   }
   for (const std::string& model :
-       {kLinear + R"(, "k2": "1")", std::string(R"("type": "linear", "k0": 0, "k1": "1")")}) {
+       {kLine + R"(, "k2": "1")", std::string(R"("type": "linear", "k0": 0, "k1": "1")")}) {
     EXPECT_FALSE(Parse(Entry(kHead, model)));
     EXPECT_THAT(world.GetSensorMap(), IsEmpty());
     EXPECT_THAT(
@@ -99,18 +99,18 @@ TEST_F(SensorMap, AFaultCostsOnlyWhatItIsIn) {
   } kCases[] = {
       {"7", false, false},
       {"{" + kHead + "}", false, false},
-      {Entry(named + "5", kLinear), false, false},
-      {Entry(named + R"("x5")", kLinear), false, false},
-      {Entry(named + R"("99999999999")", kLinear), false, false},
-      {Entry(named + R"("5x")", kLinear), true, true},
-      {Entry(kHead, kLinear, R"("unit": 3)"), true, false},
-      {Entry(kHead, kLinear, kBaseUnit + R"(, "unit": [3, {"id": "F"}])"), false, true},
-      {Entry(kHead, kLinear, kBaseUnit + R"(, "unit": )" + Unit("F", R"(, "type": "Linear")")),
-       true, true},
+      {Entry(named + "5", kLine), false, false},
+      {Entry(named + R"("x5")", kLine), false, false},
+      {Entry(named + R"("99999999999")", kLine), false, false},
+      {Entry(named + R"("5x")", kLine), true, true},
+      {Entry(kHead, kLine, R"("unit": 3)"), true, false},
+      {Entry(kHead, kLine, kBaseUnit + R"(, "unit": [3, {"id": "F"}])"), false, true},
+      {Entry(kHead, kLine, kBaseUnit + R"(, "unit": )" + Unit("F", R"(, "type": "Linear")")), true,
+       true},
   };
   for (const auto& test : kCases) {
     SCOPED_TRACE(test.entry);
-    EXPECT_EQ(Parse("[" + test.entry + ", " + Entry(kHead, kLinear) + "]"), test.sound);
+    EXPECT_EQ(Parse("[" + test.entry + ", " + Entry(kHead, kLine) + "]"), test.sound);
     EXPECT_EQ(world.GetSensorMap().size(), test.kept ? 2u : 1u);
     EXPECT_THAT(Parsed().GetUnits(), ElementsAre("C"));
   }
@@ -125,8 +125,8 @@ TEST_F(SensorMap, CalculatedColumnsNeedAKnownFunction) {
                "column1": "TIME", "equation-id": ")" +
            function + "\"}";
   };
-  ASSERT_TRUE(Parse(Entry(kHead, kLinear + R"(, "calccolumn": [)" + column("odd") + ", " +
-                                     column("derivative") + "]")));
+  ASSERT_TRUE(Parse(Entry(
+      kHead, kLine + R"(, "calccolumn": [)" + column("odd") + ", " + column("derivative") + "]")));
   ASSERT_EQ(Parsed().GetCalcColumns().size(), 1u);
   const CalcColumnInfo& velocity = *Parsed().GetCalcColumns()[0];
   EXPECT_THAT(velocity.coefficients, ElementsAre(4, 5));
