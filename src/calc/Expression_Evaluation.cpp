@@ -213,7 +213,6 @@ Context::Context(const Columns& columns, const Names& coefficients, const Names&
       mCoefficients(coefficients),
       mVariables(variables),
       mRowCount(rowCount),
-      mLeastCacheSize(rowCount),
       mTarget(std::move(target)),
       mExperimentId(experimentId) {
   for (const auto& [groupId, column] : mColumns)
@@ -223,7 +222,6 @@ Context::Context(const Columns& columns, const Names& coefficients, const Names&
 void Context::CountRowsOf(const RowSources& sources, size_t ownRowCount) {
   mOwnRowCount = ownRowCount;
   mRowCount = CountRows(sources);
-  mLeastCacheSize = 0;
 }
 
 Context::~Context() = default;
@@ -287,24 +285,26 @@ void Context::AdjustChangesForNans(CalcCellChanges& changes,
   mOutermost = isOutermost;
 }
 
-RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
-  if (const unsigned* groupId = solution->GetColumnGroup()) {
-    std::unique_ptr<RowCache>& cache = mColumnCaches[*groupId];
-    if (cache) return *cache;
-    const auto found = mColumns.find(*groupId);
-    const std::shared_ptr<ColumnValues> column = found == mColumns.end() ? nullptr : found->second;
-    const size_t size = column ? std::max(mColumnSizes[*groupId], mLeastCacheSize) : mRowCount;
-    if (column && column->Array().size() >= size) {
-      cache = std::make_unique<RowCache>(column->Array().first(size));
-    } else {
-      cache =
-          std::make_unique<RowCache>(size, false, [column](size_t first, std::span<double> out) {
-            if (column) return column->Read(first, out);
-            std::fill(out.begin(), out.end(), kNan);
-          });
-    }
-    return *cache;
+RowCache& Context::CacheForColumn(unsigned groupId) {
+  std::unique_ptr<RowCache>& cache = mColumnCaches[groupId];
+  if (cache) return *cache;
+  const std::shared_ptr<ColumnValues> column = mColumns.at(groupId);
+  const size_t size = mColumnSizes.at(groupId);
+  if (column->Array().size() >= size) {
+    cache = std::make_unique<RowCache>(column->Array().first(size));
+  } else {
+    cache = std::make_unique<RowCache>(
+        size, false, [column](size_t first, std::span<double> out) { column->Read(first, out); });
   }
+  return *cache;
+}
+
+RowCache& Context::CacheFor(const std::shared_ptr<_Solution>& solution) {
+  // A column in a summary or a block's bounds may be shorter than the formula around it.
+  const unsigned* groupId = solution->GetColumnGroup();
+  const auto size = groupId ? mColumnSizes.find(*groupId) : mColumnSizes.end();
+  if (size != mColumnSizes.end() && size->second >= mRowCount) return CacheForColumn(*groupId);
+
   std::unique_ptr<RowCache>& cache = mArgumentCaches[{solution.get(), mRowCount}];
   if (!cache) {
     cache = std::make_unique<RowCache>(mRowCount, solution->GetExtent() == Extent::kColumn,

@@ -252,7 +252,9 @@ class Context {
   friend class FunctionCaller;
   friend class ColumnReader;
 
+  // Has at least GetRowCount() rows.
   RowCache& CacheFor(const std::shared_ptr<_Solution>& solution);
+  RowCache& CacheForColumn(unsigned groupId);
   // GetRowCount() when none of the sources is bound.
   size_t CountRows(const RowSources& sources) const;
   void ReadColumn(unsigned groupId, const CalcCellChanges& changes, std::span<double> out);
@@ -266,7 +268,6 @@ class Context {
   Names mCoefficients;
   Names mVariables;
   size_t mRowCount;
-  size_t mLeastCacheSize;  // the rows that the caller counted; some may have gone since
   std::shared_ptr<ColumnValues> mTarget;
   unsigned mExperimentId;
 

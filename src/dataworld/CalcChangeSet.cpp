@@ -240,8 +240,13 @@ void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<Ca
   const bool isWhole = isCircular || equation->ReadsDataSets();
   if (!isWhole) AddReachedRows(changes, *store);
   CalcCellChanges computed = changes;
-  if (!isWhole) computed.LimitToRows(mDataSet->GetRowCount());
-  if (!isWhole && computed.GetBlocks().empty()) return;
+  if (!isWhole) {
+    const uint32_t rowCount = mDataSet->GetRowCount();
+    computed.LimitToRows(rowCount);
+    // A circle may open elsewhere, without a change of any input.
+    const bool triesAgain = store->HoldsNothing() && rowCount;
+    if (computed.GetBlocks().empty() && !triesAgain) return;
+  }
 
   Stopwatch stopwatch;
   if (isCircular) {

@@ -128,6 +128,8 @@ class CalcStore : public DataStoreT<double> {
 
   // Empties the column, as for a formula that can't be computed. `changes` as above.
   void StoreNothing(CalcCellChanges& changes, StoreCollection& dataSet);
+  // From then until it has been computed again, which is done for all rows.
+  bool HoldsNothing() const { return mHoldsNothing; }
 
   // How far changes of its inputs reach into this column, with the data set's present columns,
   // constants and settings.
@@ -166,7 +168,7 @@ class CalcStore : public DataStoreT<double> {
   std::shared_ptr<const CalcStoreEq> mEquation GUARDED_BY(mMutex);
   std::array<double, 3> mLatestInputs GUARDED_BY(mMutex);
   std::vector<uint32_t> mDependentGroupIds;
-  bool mHoldsNothing = false;  // since StoreNothing; the loop's
+  bool mHoldsNothing = false;  // the loop's
 };
 
 }  // namespace qor

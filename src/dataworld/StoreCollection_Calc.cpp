@@ -180,7 +180,7 @@ void StoreCollection::CheckDataSetsCalcColumns() {
 
 void StoreCollection::Recompute(const std::shared_ptr<CalcStore>& store) {
   CheckCalcColumns(store->GetColumnId(), 0, GetRowCount(), true);
-  if (!GetRowCount() && store->ReadsDataSets()) CheckDataSetsCalcColumns();
+  if (!GetRowCount()) CheckDataSetsCalcColumns();  // those have rows of their own
 }
 
 template <class Condition>

@@ -104,6 +104,17 @@ test('adds, changes and removes what is computed on a graph', async () => {
   );
 });
 
+test('keeps a fit as it was when a change is refused', async () => {
+  const fit = { graphId, baseColumnId: columns[0], traceColumnId: columns[1] };
+  const line = { ...fit, fitType: 'LINEAR', coeffs: [2, 1] };
+  const { fitId } = await result('add-graph-curve-fit', line);
+  const saved = async () => (await result('export', { name: 'a', format: '' })).fileString;
+  const before = await saved();
+  assert.ok((await call('add-graph-curve-fit', { ...fit, fitId, fitType: 'SINE' })).error);
+  assert.equal(await saved(), before);
+  await result('remove-graph-curve-fit', { fitId });
+});
+
 test('fits with a formula that a request before it has stored', async () => {
   assert.deepEqual(await result('get-custom-curve-fits'), {});
   assert.deepEqual(
