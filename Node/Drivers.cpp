@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "src/adapters/DeviceInterfaceFenIO.h"
+#include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/host/Application.h"
 #include "src/host/FeatureFlags.h"
 #include "src/simulated/DeviceInterfaceSoft.h"
@@ -26,6 +27,7 @@ std::shared_ptr<DeviceInterface> Create() {
 SensorWorld::Drivers CreateDrivers() {
   // Hardware comes first, the newer family before the older; then what is simulated.
   const std::vector<Driver> table = {
+      {Create<DeviceInterfaceRQ7IO>},
       {Create<DeviceInterfaceFenIO>},
       {Create<DeviceInterfaceSoft>,
        [] { return !IsQZ() || FeatureFlags::Instance()->IsFeatureEnabled("ff-soft-gc-enabled"); }},

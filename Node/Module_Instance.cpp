@@ -7,6 +7,7 @@
 #include "Node/QORAnalysis.h"
 #include "document/qor_udm_core.h"
 #include "src/FenIO_DLL/FenIO_DLL_interface.h"
+#include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
 #include "src/collection/DeviceManager.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/host/Logger.h"
@@ -80,6 +81,8 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
   qor_udm_log_set_func(native_modules_log_func);
   FENIO_Log_SetFunc(native_modules_log_func);
   FENIO_Log_SetFilter(native_modules_log_filter);
+  RQ7IO_Log_SetFunc(native_modules_log_func);
+  RQ7IO_Log_SetFilter(native_modules_log_filter);
   try {
     qor::SensorWorld::Instance()->Uninit();  // devices that an earlier instance left running
     qor::DeviceManager::Instance()->Reset();

@@ -105,6 +105,10 @@ RQ7IOLogFunc RQ7IO_Log_SetFunc(RQ7IOLogFunc function) {
   return GUtils::SetLogFunc(function);
 }
 
+void RQ7IO_Log_SetFilter(bool (*filter)(const char* domain, int level)) {
+  GUtils::SetLogFilter(filter);
+}
+
 int32_t RQ7IO_Diags_SetDebugTraceThreshold(RQ7IO_LIBRARY_HANDLE, int32_t threshold) {
   g_RQ7IOsubsystemTraceThreshold = threshold;
   return 0;

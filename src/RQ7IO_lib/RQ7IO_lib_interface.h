@@ -70,6 +70,8 @@ using RQ7IOLogFunc = void (*)(const char* domain, int level, const char* format,
 // Installs the log function and returns the one before. Without one, messages up to the threshold
 // go to standard error.
 RQ7IOLogFunc RQ7IO_Log_SetFunc(RQ7IOLogFunc function);
+// Says which messages the log function would keep, so that the others aren't built.
+void RQ7IO_Log_SetFilter(bool (*filter)(const char* domain, int level));
 int32_t RQ7IO_Diags_SetDebugTraceThreshold(RQ7IO_LIBRARY_HANDLE library, int32_t threshold);
 int32_t RQ7IO_Diags_GetDebugTraceThreshold(RQ7IO_LIBRARY_HANDLE library, int32_t* threshold);
 

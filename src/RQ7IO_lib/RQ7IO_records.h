@@ -13,54 +13,9 @@
 #include "src/sdk_shared/ByteOrder.h"
 
 enum RQ7IOCommand : uint8_t {
-  // Command                                          payload -> response
-  RQ7IO_CMD_ID_GET_STATUS = 0x10,              // -> RQ7IOStatus
-  RQ7IO_CMD_ID_START_MEASUREMENTS = 0x18,      // RQ7IOStart
-  RQ7IO_CMD_ID_STOP_MEASUREMENTS = 0x19,       //
-  RQ7IO_CMD_ID_INIT = 0x1A,                    // the handshake, which the library fills in
-  RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD = 0x1B,  // RQ7IOPeriod -> RQ7IOPeriod
-  RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD = 0x1C,  // channel -> RQ7IOPeriod
-  RQ7IO_CMD_ID_WRITE_NV_MEMORY = 0x26,         // RQ7IOMemoryWrite
-  RQ7IO_CMD_ID_READ_NV_MEMORY = 0x27,          // RQ7IOMemoryRange -> the bytes
-
-  RQ7IO_CMD_ID_SET_FINITE_COLLECTION_PARAMS = 0x35,       // RQ7IOFiniteParams -> the same
-  RQ7IO_CMD_ID_GET_FINITE_COLLECTION_PARAMS = 0x36,       // -> RQ7IOFiniteParams
-  RQ7IO_CMD_ID_CLEAR_FINITE_COLLECTION_PARAMS = 0x37,     //
-  RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS = 0x38,       // -> RQ7IOFiniteStatus
-  RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL = 0x39,  // RQ7IORetrieval
-  RQ7IO_CMD_ID_STOP_FINITE_COLLECTION_RETRIEVAL = 0x3A,   //
-
-  RQ7IO_CMD_ID_GET_CHANNEL_INFO = 0x50,        // channel -> RQ7IOChannelInfo
-  RQ7IO_CMD_ID_GET_AVAILABLE_CHANNELS = 0x51,  // -> 32-bit mask
-  RQ7IO_CMD_ID_DISCONNECT = 0x54,              // the library's last word to a device
-  RQ7IO_CMD_ID_GET_DEVICE_INFO = 0x55,         // -> RQ7IODeviceInfo
-  RQ7IO_CMD_ID_GET_DEFAULT_CHANNELS = 0x56,    // -> 32-bit mask
-  RQ7IO_CMD_ID_SET_DEFAULT_CHANNELS = 0x57,    // 32-bit mask
-  RQ7IO_CMD_ID_IDENTIFY = 0x58,                //
-  RQ7IO_CMD_ID_GET_SCRATCH_SIZE = 0x5E,        // -> RQ7IOScratchSize
-  RQ7IO_CMD_ID_WRITE_SCRATCH_BLOCK = 0x5F,     // RQ7IOScratchBlock -> status byte
-  RQ7IO_CMD_ID_READ_SCRATCH_BLOCK = 0x60,      // RQ7IOScratchHeader -> RQ7IOScratchBlock
-
-  RQ7IO_CMD_ID_GET_PROCEDURE_SEQUENCE_INFO = 0x61,  // sequence -> RQ7IOSequenceInfo
-  RQ7IO_CMD_ID_GET_PROCEDURE_STEP_INFO = 0x62,      // RQ7IOStepAddress -> RQ7IOStepInfo
-  RQ7IO_CMD_ID_PROCEDURE_SEQUENCE_CONTROL = 0x63,   // RQ7IOSequenceControl -> status byte
-  RQ7IO_CMD_ID_PROCEDURE_STEP_RUN = 0x64,           // input as float -> RQ7IOStepResult
-  RQ7IO_CMD_ID_PROCEDURE_STORAGE_CONTROL = 0x65,    // RQ7IOStorageControl -> status byte
-  RQ7IO_CMD_ID_GET_PROCEDURE_STORAGE_INFO = 0x66,   // a zero byte -> RQ7IOStorageInfo
-
-  RQ7IO_CMD_ID_GET_ATTRIBUTE_SUPPORT = 0x67,  // -> 32-bit count
-  RQ7IO_CMD_ID_GET_ATTRIBUTE_INFO = 0x68,     // 32-bit id -> RQ7IOAttributeInfo
-  RQ7IO_CMD_ID_GET_ATTRIBUTE_STRING = 0x69,   // RQ7IOAttributeElement -> text of 60 bytes
-  RQ7IO_CMD_ID_GET_ATTRIBUTE = 0x6A,          // 32-bit id -> RQ7IOAttributeValue
-  RQ7IO_CMD_ID_SET_ATTRIBUTE = 0x6B,          // RQ7IOAttributeWrite -> RQ7IOAttributeValue
-
-  RQ7IO_CMD_ID_GET_OFFLINE_STATUS = 0x6C,     // RQ7IOOfflineStatus (its size) -> the same
-  RQ7IO_CMD_ID_START_OFFLINE_LOGGING = 0x6D,  // RQ7IOOfflineStart
-  RQ7IO_CMD_ID_STOP_OFFLINE_LOGGING = 0x6E,   // the byte 1
-  RQ7IO_CMD_ID_CLEAR_OFFLINE_DATA = 0x6F,     // RQ7IOOfflineClear
-  RQ7IO_CMD_ID_SET_OFFLINE_PARAMS = 0x70,     // RQ7IOSetOfflineParams -> the same
-  RQ7IO_CMD_ID_GET_OFFLINE_PARAMS = 0x71,     // RQ7IOGetOfflineParams (its size) -> the same
-  RQ7IO_CMD_ID_PLAY_BACK_OFFLINE_RUN = 0x72,  // RQ7IOPlayback -> the same
+#define RQ7IO_COMMAND(name, code) RQ7IO_CMD_ID_##name = code,
+#include "src/RQ7IO_lib/RQ7IO_commands.inc"
+#undef RQ7IO_COMMAND
 };
 
 // The one byte that a failed exchange leaves as its response, unless the device names its own.

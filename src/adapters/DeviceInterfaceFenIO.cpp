@@ -12,7 +12,6 @@
 #include "src/host/Logger.h"
 #include "src/sdk_shared/GTextUtils.h"
 #include "src/sdk_shared/Identifiers.h"
-#include "src/sdk_shared/usb/UsbSpec.h"
 #include "src/sensors/SensorInfo.h"
 
 namespace qor {
@@ -80,9 +79,7 @@ bool DeviceInterfaceFenIO::Init() {
 
 void DeviceInterfaceFenIO::Uninit() {
   FENIO_TRACED(*this, FenIO_Uninit);
-  std::map<int, Watch> watches;  // they end after the lock is released
-  MutexLock lock(mWatchMutex);
-  watches.swap(mWatches);
+  mDepartures.StopWatching();
 }
 
 void DeviceInterfaceFenIO::EnableLogging(bool on) {
@@ -90,16 +87,17 @@ void DeviceInterfaceFenIO::EnableLogging(bool on) {
 }
 
 void DeviceInterfaceFenIO::SearchForDevices() {
-  const std::vector<std::string> departed = TakeDepartures();
+  const std::vector<uint32_t> departed = mDepartures.Take();
   std::vector<DeviceDesc> found;
   for (const Product& product : kProducts) {
     if (product.isForThisApplication()) SearchForDevices(product.type, found);
   }
 
-  // A name says only which socket it is, and a connection doesn't outlast the unplugging.
   std::vector<DeviceDesc> stayed = found;
   const auto hasDeparted = [&](const DeviceDesc& device) {
-    return std::ranges::count(departed, device.name) > 0;
+    return std::ranges::any_of(departed, [&](uint32_t location) {
+      return device.name == GTextUtils::Format("0x%x (USB)", location);
+    });
   };
   if (std::erase_if(stayed, hasDeparted) > 0) UpdateDeviceList(stayed);
   UpdateDeviceList(found);
@@ -111,7 +109,7 @@ void DeviceInterfaceFenIO::SearchForDevices(DeviceType type, std::vector<DeviceD
   const int productId = product->productId;
   const int count =
       FENIO_TRACED(*this, FenIO_UpdateListOfAvailableDevices, kUsbVendorId, productId);
-  if (count > 0) WatchDepartures(productId);
+  if (count > 0) mDepartures.Watch(productId);
   for (int n = 0; n < count; ++n) {
     char name[255];
     if (FENIO_TRACED(*this, FenIO_GetNthAvailableDeviceName, name, sizeof name, kUsbVendorId,
@@ -119,28 +117,6 @@ void DeviceInterfaceFenIO::SearchForDevices(DeviceType type, std::vector<DeviceD
       found.push_back({type, name});
     }
   }
-}
-
-void DeviceInterfaceFenIO::WatchDepartures(int productId) {
-  MutexLock lock(mWatchMutex);
-  if (mWatches.contains(productId)) return;
-  lock.Unlock();
-  const Watch watch = std::make_shared<Watch::element_type>(kUsbVendorId, productId, true);
-  MutexLock again(mWatchMutex);
-  mWatches.emplace(productId, watch);
-}
-
-std::vector<std::string> DeviceInterfaceFenIO::TakeDepartures() {
-  std::vector<std::string> names;
-  MutexLock lock(mWatchMutex);
-  for (const auto& [productId, watch] : mWatches) {
-    while (watch->Take(/*arrived=*/true) != 0) {
-    }
-    while (const uint32_t location = watch->Take(/*arrived=*/false)) {
-      names.push_back(GTextUtils::Format("0x%x (USB)", location));
-    }
-  }
-  return names;
 }
 
 std::shared_ptr<Device> DeviceInterfaceFenIO::CreateDevice(DeviceDesc description) {

@@ -1,19 +1,14 @@
 #pragma once
 
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "src/adapters/UsbDepartures.h"
 #include "src/devices/DeviceInterface.h"
-#include "src/platform/Mutex.h"
 #include "src/sdk_shared/SensorRecord.h"
-
-namespace sdk_shared::usb {
-class Notifications;
-}
 
 namespace qor {
 
@@ -29,7 +24,7 @@ class DeviceInterfaceFenIO : public DeviceInterface {
   DeviceInterfaceFenIO() : DeviceInterface(DeviceInterfaceType::FENIO) {}
 
   bool Init() override;
-  void Uninit() override EXCLUDES(mWatchMutex);
+  void Uninit() override;
   void EnableLogging(bool on) override;
 
   // A device that was unplugged since the last search is removed, also if it is back already: then
@@ -69,11 +64,6 @@ class DeviceInterfaceFenIO : public DeviceInterface {
   bool StopGCCollection(Device& device);
 
  private:
-  using Watch = std::shared_ptr<sdk_shared::usb::Notifications>;
-
-  // The names of the devices that have left since the last call.
-  std::vector<std::string> TakeDepartures() EXCLUDES(mWatchMutex);
-  void WatchDepartures(int productId) EXCLUDES(mWatchMutex);
   void ReadIdentity(Device& device, void* handle) const;
 
   void IdentifyGC(DeviceFenIO& device) const;
@@ -81,8 +71,7 @@ class DeviceInterfaceFenIO : public DeviceInterface {
   bool WriteGCSensorDDS(Device& device, const tagGOrvelGCDDSRec& record) const;
   bool WriteGCCommand(Device& device, std::string_view command) const;
 
-  Mutex mWatchMutex;
-  std::map<int, Watch> mWatches GUARDED_BY(mWatchMutex);  // for the products that were ever found
+  UsbDepartures mDepartures;
 };
 
 }  // namespace qor

@@ -1,0 +1,162 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <typeinfo>
+#include <vector>
+
+#include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
+#include "src/adapters/UsbDepartures.h"
+#include "src/devices/DeviceInterface.h"
+#include "src/sensors/DriverRoles.h"
+
+namespace qor {
+
+class DeviceRQ7IO;
+
+// The driver of the newer family, on USB and Bluetooth LE, and of heart-rate monitors. It has no
+// thread, and knows the library only by its flat functions and records. Operations on a device that
+// is closed, or isn't a DeviceRQ7IO, fail.
+//
+// It has a source file for each theme.
+class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScanner {
+ public:
+  DeviceInterfaceRQ7IO() : DeviceInterface(DeviceInterfaceType::RQ7IO) {}
+
+  // ---- life and search
+
+  bool Init() override;
+  void Uninit() override;
+  void EnableLogging(bool on) override;
+
+  // A USB device that was unplugged since the last search is replaced, also if it is back.
+  void SearchForDevices() override;
+  std::shared_ptr<Device> CreateDevice(DeviceDesc description) override;
+
+  bool IsBluetoothSupported() const { return true; }
+  bool IsBluetoothDiscoveryActive() const { return mDiscoveryActive; }
+  bool StartBluetoothDiscovery() override;
+  bool StopBluetoothDiscovery() override;
+  int NumScannedBleDevices() override;
+  std::vector<std::string> ScannedBleDevices() override;
+
+  // ---- connection; opening and closing are in _Connect.cpp
+
+  // What a device refuses to tell is left out, but one that falls silent isn't connected.
+  bool ConnectDevice(Device& device) override;
+  bool DisconnectDevice(Device& device) override;
+  bool LockDevice(Device& device) override;
+  bool UnlockDevice(Device& device) override;
+
+  bool Identify(Device& device) override;
+  bool CanIdentify(Device&) override { return true; }
+  void CheckBattery(Device& device) override;
+  // Stores the enabled channels in a connected device whose map asks for that.
+  bool SavePreferences(Device& device) override;
+
+  // A failure of remote logging closes the device, and is reported as one of communication.
+  void SignalError(Device& device, DeviceError error);
+  // Told by the serial number.
+  static bool DeviceHasSTMicro(const Device& device);
+
+  // ---- collecting: _Collection.cpp
+
+  bool IsSensorSupported(const DeviceChild&, std::shared_ptr<const SensorInfo>) const override {
+    return true;
+  }
+  int QuerySensorId(DeviceChild& channel) override;
+
+  // A device that holds a logged run is left alone: these three succeed and send nothing.
+  bool PrepareCollection(Device& device) override;
+  bool StartCollection(Device& device) override;
+  bool StopCollection(Device& device) override;
+
+  // At most 10,000 at a time.
+  int GetMeasurements(DeviceChild& channel, std::shared_ptr<Data>* records, int max) override;
+  // -1 when none is waiting.
+  int GetRawMeasurements(DeviceChild& channel, int* counts, long long* times, int max) override;
+
+  // ---- runs that a device records by itself: _Finite.cpp
+
+  // True also when there is nothing to clear.
+  bool ClearFiniteCollection(Device& device);
+
+  // ---- attributes: _Attributes.cpp
+
+  bool ReadDeviceAttributeValue(Device& device,
+                                std::shared_ptr<DeviceAttribute> attribute) override;
+  // False when the device refuses the value. An attribute that it doesn't have, or that can't be
+  // written, is passed over.
+  bool WriteDeviceAttributeValue(Device& device, std::shared_ptr<DeviceAttribute> attribute,
+                                 double& value, bool force) override;
+
+  // ---- calibration: _Calibration.cpp
+
+  bool StartCalibrationProcess(Device& device,
+                               std::shared_ptr<CalibrationProcess> process) override;
+  bool ExecuteCalibrationStep(Device& device, std::shared_ptr<CalibrationProcess> process,
+                              std::shared_ptr<CalibrationStep> step) override;
+  bool RestartCalibrationStep(Device& device, std::shared_ptr<CalibrationProcess> process,
+                              std::shared_ptr<CalibrationStep> step) override;
+  // A calibration that the device hasn't finished after two minutes is discarded.
+  bool StopCalibrationProcess(Device& device, std::shared_ptr<CalibrationProcess> process,
+                              bool save) override;
+  bool ResetFactoryCalibration(Device& device) override;
+
+ private:
+  struct Listing {
+    std::string name;
+    std::string friendlyName;
+    int32_t signal = 0;
+  };
+
+  std::vector<Listing> List(std::span<const uint32_t> libraryTypes, uint32_t transport);
+
+  bool Open(DeviceRQ7IO& device);
+  void ReadIdentity(DeviceRQ7IO& device);
+  // Returns the flags of the status; 0 when the device doesn't tell it.
+  uint8_t ReadStatusAndChannels(DeviceRQ7IO& device);
+  void SetUpChannel(DeviceRQ7IO& device, int number, uint32_t availableMask);
+  void ReadHXLMap(DeviceRQ7IO& device);
+
+  // Sends a command every 20 ms for as long as `goOn` says so of its response. Answers 0, the
+  // failure of an exchange, or -1 when the time is up (0: never) or the device is to disconnect.
+  template <class Response>
+  int BusyWait(DeviceRQ7IO& device, RQ7IOCommand command, int timeoutMs,
+               const std::function<bool(const Response&)>& goOn) {
+    TraceLog("RQ7IO BusyWait: command = 0x%x, response type = %s", command,
+             typeid(Response).name());
+    Response response;
+    return BusyWait(
+        device, command, {}, RQ7IO_wire::BytesOf(response), timeoutMs,
+        [&] { return goOn(response); }, 20);
+  }
+  int BusyWait(DeviceRQ7IO& device, RQ7IOCommand command, std::span<const uint8_t> payload,
+               std::span<uint8_t> response, int timeoutMs, const std::function<bool()>& goOn,
+               int intervalMs);
+
+  // False when the device was lost over it.
+  bool ReadFiniteState(DeviceRQ7IO& device);
+  // For a device that records a run: whether its samples may be on their way.
+  bool FetchFiniteRunIfComplete(DeviceRQ7IO& device);
+
+  bool DiscoverDeviceAttributes(DeviceRQ7IO& device);
+
+  bool GetCalibrationInfo(DeviceRQ7IO& device);
+  void DiscoverCalibrationSteps(DeviceRQ7IO& device);
+  void DiscoverCalibrationStepInfo(DeviceRQ7IO& device, CalibrationProcess& process, int index,
+                                   std::shared_ptr<CalibrationStep>& current);
+  // Runs the rest of the device's procedure. False when that doesn't end.
+  bool CalibrationTurnCrank(DeviceRQ7IO& device);
+  void AdoptStoredCalibration(DeviceRQ7IO& device);
+
+  std::atomic<RQ7IO_LIBRARY_HANDLE> mLibrary{nullptr};
+  std::atomic<bool> mDiscoveryActive{false};
+  UsbDepartures mDepartures;
+};
+
+}  // namespace qor

@@ -1,0 +1,129 @@
+#include <algorithm>
+
+#include "src/adapters/DeviceInterfaceRQ7IO.h"
+#include "src/adapters/DeviceRQ7IO.h"
+#include "src/adapters/RQ7IOChannel.h"
+#include "src/adapters/TracedCall.h"
+#include "src/host/Logger.h"
+
+namespace qor {
+namespace {
+
+using Finite = FiniteCollectionStatus;
+
+constexpr int kAllChannels = -1;
+constexpr int kLargestBatch = 10000;
+
+// Measuring now would overwrite a run that it holds, or that it is about to be sent away with.
+bool IsReservedForFiniteRun(const Device& device) {
+  return device.GetNumberOfLoggedRuns() > 0 ||
+         device.GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING;
+}
+
+uint32_t ChannelsToStart(const Device& device, bool liveReadouts) {
+  uint32_t mask = 0;
+  for (const DeviceChild* channel : device.GetChildren()) {
+    if (channel->IsEnabled() && (!liveReadouts || channel->GetLiveReadoutPref())) {
+      mask |= channel->GetChannelMask();
+    }
+  }
+  return mask;
+}
+
+template <class Value>
+int ReadRecords(RQ7IOChannel& channel, std::shared_ptr<Data>* records, int max) {
+  Value values[kLargestBatch];
+  long long times[kLargestBatch];
+  const int count = channel.ReadSamples(values, times, std::clamp(max, 0, kLargestBatch));
+  return count > 0 ? channel.ProcessMeasurements(records, values, times, count) : 0;
+}
+
+}  // namespace
+
+int DeviceInterfaceRQ7IO::QuerySensorId(DeviceChild& anyChannel) {
+  const auto* const channel = dynamic_cast<RQ7IOChannel*>(&anyChannel);
+  return channel && channel->IsEnabled() ? channel->GetHardwareSensorId() : 0;
+}
+
+bool DeviceInterfaceRQ7IO::PrepareCollection(Device& device) {
+  if (!DeviceRQ7IO::IfOpen(device)) return false;
+  const CollectionParams params = device.GetCollectionParams();
+  if (IsReservedForFiniteRun(device)) {
+    TraceLog(
+        "### PrepareCollection() is exiting because our device has remote data on it or we are "
+        "waiting to disconnect for remote collection.");
+    return true;
+  }
+  ClearFiniteCollection(device);
+
+  if (TRACED(*this, RQ7IO_Device_SetMeasurementPeriod, device.GetHandle(), kAllChannels,
+             KBW_RQ7IO_TIMEOUT_MS_DEFAULT, params.delta) != 0) {
+    return false;
+  }
+  for (DeviceChild* channel : device.GetChildren()) {
+    if (channel->GetSensor())
+      static_cast<RQ7IOChannel*>(channel)->BeginRunAtDevicesPeriod(params.delta);
+  }
+  return true;
+}
+
+bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
+  if (IsReservedForFiniteRun(anyDevice)) return true;
+  const OfflineLoggingStatus offline = anyDevice.GetOfflineLoggingStatus();
+  if (offline == OfflineLoggingStatus::WAITING) {
+    Log(LogLevel::kError, "%s, %d: offline logging in progress!", __func__, __LINE__);
+    return false;
+  }
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) return false;
+  const Finite finite = device->GetFiniteCollectionStatus();
+  if (finite == Finite::FINITE_UNSUPPORTED || finite == Finite::FINITE_IDLE) {
+    TRACED(*this, RQ7IO_Device_ClearIO, device->GetHandle(), kAllChannels);
+  }
+
+  const CollectionParams params = device->GetCollectionParams();
+  const bool liveReadouts = params.mode == CollectionMode::kLiveReadouts;
+  Log("%s, %d: remoteLogging %d, liveReadouts %d, offlineStatus %d", __func__, __LINE__,
+      params.remoteLogging, liveReadouts, static_cast<int>(offline));
+  if (params.remoteLogging) return false;
+
+  const RQ7IOStart start{.sampleAtZero = device->SamplesAtZero(),
+                         .channelMask = ChannelsToStart(*device, liveReadouts)};
+  if (start.channelMask == 0) return false;
+  if (!device->Ask(RQ7IO_CMD_ID_START_MEASUREMENTS, RQ7IO_wire::BytesOf(start))) return false;
+  if (finite == Finite::FINITE_PREPARED) {
+    device->UpdateFiniteCollectionStatus(Finite::FINITE_COLLECTING);
+  }
+  return true;
+}
+
+bool DeviceInterfaceRQ7IO::StopCollection(Device& anyDevice) {
+  if (anyDevice.GetNumberOfLoggedRuns() > 0) return true;
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  return device && device->Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
+}
+
+int DeviceInterfaceRQ7IO::GetMeasurements(DeviceChild& anyChannel, std::shared_ptr<Data>* records,
+                                          int max) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyChannel.GetDevice());
+  if (!device) return 0;
+  if (device->GetFiniteCollectionStatus() == Finite::FINITE_COLLECTING &&
+      !FetchFiniteRunIfComplete(*device)) {
+    return 0;
+  }
+  auto& channel = static_cast<RQ7IOChannel&>(anyChannel);
+  return channel.IsReal64() ? ReadRecords<double>(channel, records, max)
+                            : ReadRecords<int>(channel, records, max);
+}
+
+int DeviceInterfaceRQ7IO::GetRawMeasurements(DeviceChild& anyChannel, int* counts, long long* times,
+                                             int max) {
+  if (!DeviceRQ7IO::IfOpen(anyChannel.GetDevice())) return -1;
+  auto& channel = static_cast<RQ7IOChannel&>(anyChannel);
+  TraceLog("RAW: RQ7IO_Device_GetNumMeasurementsAvailable(%p, %d)", channel.GetDevice().GetHandle(),
+           channel.GetSensorNumber());
+  if (channel.CountWaitingSamples() < 1) return -1;
+  return channel.ReadSamples(counts, times, std::max(max, 0));
+}
+
+}  // namespace qor
