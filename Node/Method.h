@@ -4,12 +4,14 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <stdexcept>
 #include <string>
 #include <tuple>
 #include <type_traits>
 #include <utility>
 #include <vector>
 
+#include "src/host/Logger.h"
 #include "src/host/Var.h"
 
 namespace qor {
@@ -120,6 +122,29 @@ inline Parameter<pp::Var> Any(const char* key) {
 // All parameters, for functions that hand them on.
 inline std::optional<pp::VarDictionary> Everything(const pp::VarDictionary& params) {
   return params;
+}
+
+// Reads a record from the value of a key, or from all parameters without one. What the record's
+// constructor has against it goes to the log, not to the client.
+template <class T>
+auto Record(const char* key = nullptr) {
+  return [key](const pp::VarDictionary& params) -> std::optional<T> {
+    try {
+      return T(key ? params.Get(key) : pp::Var(params));
+    } catch (const std::invalid_argument& error) {
+      qor::Log(std::string(error.what()));
+      return std::nullopt;
+    }
+  };
+}
+
+// A method's first parameter, with a line for the log before it is read.
+template <class Reader>
+auto Logged(const char* line, Reader reader) {
+  return [line, reader](const pp::VarDictionary& params) {
+    qor::Log("%s", line);
+    return reader(params);
+  };
 }
 
 // Clients of old sent "position" with new and changed columns. It has no meaning any more.

@@ -94,7 +94,10 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
     RPCMessageServer& server = mChannel->GetServer();
     InitExperimentMethods(server);
     InitAnalysisMethods(server);
+    InitDataCollectionMethods(server);
     InitDataWorldMethods(server);
+    InitDeviceMethods(server);
+    InitSensorMethods(server);
     InitUdmMethods(server);
     InitBuiltInMethods(server);
   } catch (...) {

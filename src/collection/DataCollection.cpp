@@ -160,7 +160,7 @@ void DataCollection::ResetSensors() {
       sensor->SetUnit(conversion->GetUnits(), false);
     sensor->SetModeX4(sensor->GetInfo()->x4);
     sensor->SetZeroOnCollect(sensor->GetInfo()->zeroOnCollect);
-    SensorWorld::Instance()->OnSensorCalibrationChanged(sensor);
+    if (sensor->HasChannel()) SensorWorld::Instance()->OnSensorCalibrationChanged(sensor);
   }
 }
 

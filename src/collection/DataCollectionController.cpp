@@ -2,15 +2,19 @@
 
 #include <exception>
 #include <stdexcept>
+#include <thread>
 #include <utility>
 
 #include "src/calc/Expression_App.h"
 #include "src/collection/DeviceManager.h"
+#include "src/collection/Notification.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/devices/Device.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
+#include "src/host/RPCMessageChannel.h"
 
 namespace qor {
 namespace {
@@ -86,6 +90,19 @@ void DataCollectionController::Uninit() {
   mExperiment.GetDataWorld().SetRowReporter({});
   DeviceManager::Instance()->RemoveDelegate(*this);
   mReplayEngine.SetDelegate({});
+  // A device's thread may be in the middle of a report. That must be out before the closing is.
+  mClosed = true;
+  while (mSenders > 0) std::this_thread::yield();
+}
+
+void DataCollectionController::Notify(const char* method, pp::VarDictionary params) const {
+  params.Set("experimentId", Id(mExperiment.GetId()));
+  struct Sender {
+    explicit Sender(std::atomic<int>& senders) : count(senders) { ++count; }
+    ~Sender() { --count; }
+    std::atomic<int>& count;
+  } sender(mSenders);
+  if (!mClosed) SendNotification(method, params);
 }
 
 // ---- the life of an experiment
@@ -111,7 +128,11 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
 
   const bool isEmpty = params.Get("empty").AsBool();
   if (!isEmpty) {
-    PrepareStoreCollection(params.Get("datasetName").AsString());
+    const auto dataSet = PrepareStoreCollection(params.Get("datasetName").AsString());
+    if (dataSet && !mSensorAutoConnectDisabled) {
+      RecomputeCollectionParams(mDataCollection.GetSensors());
+      AddMissingSensorColumns(*dataSet);
+    }
   } else if (type == kQorUdmSessionDataSharing) {
     AddDataSharingSource(documentId, params);
   }
@@ -129,14 +150,15 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
 // Releases the attachment lock, also when it throws.
 void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionType type) {
   const auto attachment = std::move(mAttachmentLock);
-  SensorWorld& sensorWorld = *SensorWorld::Instance();
   const bool hasSensors = type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
   if (!hasSensors) mSensorAutoConnectDisabled = true;
-  sensorWorld.SetSensorAutoConnectDisabled(mSensorAutoConnectDisabled);
+  ApplySensorAutoConnect();
   if (!hasSensors) return;
-  mDeviceAutoConnect = true;
-  sensorWorld.SearchForDevices();
-  if (!sensorWorld.SetupDocument(documentId))
+  Log(LogLevel::kNote, "%s, %d: autoconnect disabled %d", __func__, __LINE__,
+      mSensorAutoConnectDisabled.load());
+  StartDevices();
+  LoadSources();
+  if (!SensorWorld::Instance()->SetupDocument(documentId))
     throw std::runtime_error("Failed to setup SensorWorld");
 }
 
@@ -158,41 +180,94 @@ void DataCollectionController::ExperimentRestored() {
   Log("DataCollectionController::ExperimentRestored");
   mInExperiment = true;
   mHasCollected = false;
-  SensorWorld::Instance()->SetSensorAutoConnectDisabled(mSensorAutoConnectDisabled ||
-                                                        mImportingCsv);
-  mDeviceAutoConnect = true;
-  SensorWorld::Instance()->SearchForDevices();
+  ApplySensorAutoConnect();
+  StartDevices();
+  const auto dataSet = GetCurrentDataSet();
+  if (dataSet && !mSensorAutoConnectDisabled && AddMissingSensorColumns(*dataSet))
+    RecomputeCollectionParams(mDataCollection.GetSensors());
   mLoadingExperiment = false;
 }
 
 void DataCollectionController::ExperimentClosing() {
+  mClosing = true;
+  mDataCollection.StopLocalRun();
   StopRowThread();
   mInExperiment = false;
   const unsigned experimentId = mExperiment.GetId();
   Log("DataCollectionController::ExperimentClosing: BEGIN (experiment Id %u)", experimentId);
   AbandonNewExperiment();
-  SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
   mReplayEngine.Disable(false);
   mDeviceAutoConnect = false;
-  mDataCollection.Reset();
+  // An import that has failed leaves them to the experiment before.
+  if (!mSuspended && !mImportPause) ReleaseDevices();
+  DismissSensors();
+  mDevices.clear();
   SetStoreCollection(nullptr);
   mExperiment.GetDataWorld().ClearAll();
   ExpressionHelpers::ClearFunctionCaches(experimentId);
   Log("DataCollectionController::ExperimentClosing: END");
 }
 
-void DataCollectionController::SearchForDevices() {
-  SensorWorld::Instance()->SearchForDevices();
-}
+// ---- whose the devices are
 
-// The driver of simulated devices will answer the search, once there is one.
-void DataCollectionController::EnableSoftDevice() {
-  SearchForDevices();
+bool DataCollectionController::UsesSensors() const {
+  const QorUdmSessionType type = mExperiment.GetUdm().GetSessionType();
+  return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
 }
 
 void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {
   mSensorAutoConnectDisabled = disabled;
-  if (mInExperiment) SensorWorld::Instance()->SetSensorAutoConnectDisabled(disabled);
+  ApplySensorAutoConnect();
+}
+
+void DataCollectionController::ApplySensorAutoConnect() {
+  if (mInExperiment && !mSuspended && !mDataCollection.IsRunning())
+    SensorWorld::Instance()->SetSensorAutoConnectDisabled(mSensorAutoConnectDisabled);
+}
+
+// Wakes the devices that rest, and connects those that are new.
+void DataCollectionController::StartDevices() {
+  if (mSuspended) return;
+  RemoveLostDevices();
+  EnlistAttachedSensors();
+  for (const auto& device : GetDevices()) {
+    if (mExperiment.IsStudentMode() && device->GetSourceId() == 0) continue;
+    Log(LogLevel::kNote, "%s, %d: StartQuerying for '%s', connected %d", __func__, __LINE__,
+        device->GetUniqueId().c_str(), device->IsConnected());
+    device->StartQuerying(true);
+  }
+  CanConfigure(true);
+  SearchForDevices();
+}
+
+// They stay connected, and rest until the next experiment wakes them.
+void DataCollectionController::ReleaseDevices() {
+  SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
+  const auto devices = GetDevices();
+  for (const auto& device : devices) device->StopEverything(true);
+  mDataCollection.Reset();
+  for (const auto& device : devices) {
+    device->Reset();
+    device->DetachAllSensors();
+    device->SetSourceId(0);
+  }
+}
+
+void DataCollectionController::SuspendDevices() {
+  mSuspended = true;
+  EndLocalRun();
+  SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
+  DismissSensors();  // their ids are about to be those of another document
+}
+
+void DataCollectionController::ResumeDevices() {
+  if (!std::exchange(mSuspended, false)) return;
+  SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
+  ApplySensorAutoConnect();
+  if (!mInExperiment || !UsesSensors()) return;
+  for (const auto& device : GetDevices())
+    if (device->IsConnected()) UpdateDocumentSourceID(device);
+  StartDevices();
 }
 
 }  // namespace qor

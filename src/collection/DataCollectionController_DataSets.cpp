@@ -1,6 +1,5 @@
 // Data sets and columns that the client asks for.
 
-#include <algorithm>
 #include <list>
 #include <utility>
 
@@ -8,16 +7,12 @@
 #include "src/collection/DataCollectionController.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
-#include "src/dataworld/EventStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/TimeStore.h"
-#include "src/dataworld/WavelengthStore.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
-#include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/host/UdmRecord.h"
-#include "src/video/VideoAnalysis.h"
 
 namespace qor {
 
@@ -37,43 +32,6 @@ std::shared_ptr<StoreCollection> DataCollectionController::GetCurrentDataSet() {
   MutexLock lock(mStoreCollectionMutex);
   if (!mStoreCollection) mStoreCollection = std::move(latest);  // or another was chosen meanwhile
   return mStoreCollection;
-}
-
-std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
-    const std::string& name) {
-  DataWorld& world = mExperiment.GetDataWorld();
-  auto dataSet = world.GetLatestStoreCollection();
-  if (!dataSet) {
-    pp::VarDictionary description;
-    description.Set("name", name);
-    dataSet = world.CreateStoreCollection(&description, nullptr);
-    SetStoreCollection(dataSet);
-  }
-  if (!dataSet) return nullptr;
-  const QorUdmSessionType session = mExperiment.GetUdm().GetSessionType();
-  const bool usesSensors =
-      session != kQorUdmSessionDataSharing && session != kQorUdmSessionManualEntry;
-  if ((mExperiment.IsImported() || mLoadingExperiment) &&
-      (usesSensors || !dataSet->GetStores().empty())) {
-    Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
-    return dataSet;
-  }
-  if (dataSet->HasFrozenColumns() || HasCollectedData()) return dataSet;
-
-  if (!dataSet->GetPixelStores().empty()) return dataSet;  // a video has set it up
-
-  // There is no sensor: the user types the values, and what only a sensor fills goes.
-  const std::shared_ptr<DataStore> sensorColumns[] = {
-      dataSet->GetWavelengthStore(), dataSet->GetFirstEventStore(), dataSet->GetTimeStore()};
-  const auto hasData = [](const auto& store) { return store && store->GetCount() > 0; };
-  if (std::ranges::any_of(sensorColumns, hasData)) return dataSet;
-  for (const auto& store : sensorColumns) dataSet->RemoveDataStore(store);
-  if (IsYV()) {
-    mExperiment.GetVideoAnalysis().InitNewExperiment(dataSet->GetId());
-  } else {
-    dataSet->CreateManualXY();
-  }
-  return dataSet;
 }
 
 unsigned DataCollectionController::CreateNewDataSet(const pp::VarDictionary& params) {

@@ -141,7 +141,7 @@ void AddEquation(pp::VarDictionary& target, const DataGroupParams& group,
     target.Set("calcCoefficients", Array(std::span(column.coefficients, column.coefficient_count)));
 }
 
-void AddSensor(pp::VarDictionary& target, const DataGroupParams& group, const DataStore& store) {
+void AddSensorId(pp::VarDictionary& target, const DataGroupParams& group, const DataStore& store) {
   const auto* const sensorStore = dynamic_cast<const SensorStore*>(&store);
   if (!sensorStore) return;
   if (group.wavelength != 0) target.Set("wavelength", group.wavelength);
@@ -292,7 +292,7 @@ void DataCollectionController::OnColumnAdded(unsigned columnId, unsigned sibling
   if (column->mask & kQorUdmColumnColor) params.Set("color", ColorText(*column));
   if (column->direction == kQorUdmDirectionX) params.Set("direction", "x");
   if (column->direction == kQorUdmDirectionY) params.Set("direction", "y");
-  AddSensor(params, *group, *store);
+  AddSensorId(params, *group, *store);
   AddEquation(params, *group, *column);
   SetUnlessZero(params, "foreignId", world.GetForeignId(columnId));
   SetUnlessZero(params, "foreignGroupId", world.GetForeignId(column->group_id));

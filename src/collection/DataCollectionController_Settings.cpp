@@ -1,7 +1,9 @@
 // The settings of the collection, as the client changes and hears them.
 
+#include <cmath>
+#include <type_traits>
+
 #include "src/collection/DataCollectionController.h"
-#include "src/collection/Notification.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -10,25 +12,8 @@
 #include "src/experiment/Udm.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
-#include "src/host/RPCMessageChannel.h"
 
 namespace qor {
-namespace {
-
-double SecondsInUnit(double seconds, QorUdmTimeUnit unit) {
-  switch (unit) {
-    case kQorUdmTimeUnitMilliseconds:
-      return seconds * 1000;
-    case kQorUdmTimeUnitMinutes:
-      return seconds / 60;
-    case kQorUdmTimeUnitHours:
-      return seconds / 3600;
-    default:
-      return seconds;
-  }
-}
-
-}  // namespace
 
 bool DataCollectionController::HasCollectedData() const {
   return mHasCollected && mExperiment.GetDataWorld().HasData();
@@ -36,6 +21,7 @@ bool DataCollectionController::HasCollectedData() const {
 
 void DataCollectionController::SetCollectionMode(CollectionMode mode) {
   mDataCollection.SetMode(mode, true);
+  StopIfPending();
 }
 
 // Data that were collected with one sub-mode make no sense in another; only the sizes of moving
@@ -62,19 +48,41 @@ template bool DataCollectionController::SetParams(const EventsModeParams&);
 template bool DataCollectionController::SetParams(const DropCountingParams&);
 template bool DataCollectionController::SetParams(const PhotogateTimingParams&);
 
+void DataCollectionController::SetParams_dev(double delta, double duration, bool continuous) {
+  TimeGraphParams params;
+  params.delta = delta;
+  params.duration = duration;
+  params.continuous = continuous;
+  Log("Data Collection ModeParams set: %s", SetParams(params) ? "ok" : "failed");
+}
+
+bool DataCollectionController::ExtendCollectionDuration(double factor) {
+  TimeGraphParams params;
+  const bool isTimeBased = mDataCollection.GetModeParams(params);
+  params.duration *= factor;
+  if (!(factor > 0) || !std::isfinite(params.duration)) {
+    Log(LogLevel::kError, "%s, %d: invalid factor %f", __func__, __LINE__, factor);
+  } else if (!isTimeBased) {
+    Log(LogLevel::kError, "%s, %d: collection can only be extended in TIME mode (currently %d)",
+        __func__, __LINE__, static_cast<int>(mDataCollection.GetMode()));
+  } else if (params.continuous || params.remoteLogging) {
+    Log(LogLevel::kError, "%s, %d: cannot extend duration in %s mode", __func__, __LINE__,
+        params.continuous ? "continuous" : "remote logging");
+  } else if (!SetParams(params)) {
+    Log(LogLevel::kError, "%s, %d: could not set params", __func__, __LINE__);
+  } else {
+    return true;
+  }
+  return false;
+}
+
 void DataCollectionController::SettingsChanged() {
   if (IsYV() || (IsXJ() && !mInExperiment)) return;
   if (mInExperiment) {
     Log("in experiment collection settings changed");
-    PostWork(mMessageLoop, [experiment = mExperiment.weak_from_this()] {
-      const auto owner = experiment.lock();
-      if (const auto controller = owner ? owner->GetController() : nullptr)
-        controller->PrepareForSettings();
-    });
+    RunOnLoop(&DataCollectionController::PrepareForSettings);
   }
-  pp::VarDictionary params = GetDCParamsDict();
-  params.Set("experimentId", Id(mExperiment.GetId()));
-  SendNotification("settings-changed", params);
+  Notify("settings-changed", GetDCParamsDict());
 }
 
 // Brings the data set in line with the settings.
@@ -83,20 +91,22 @@ void DataCollectionController::PrepareForSettings() {
   const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
   if (!dataSet) return;
   const CollectionMode mode = mDataCollection.GetMode();
-  if (mode != CollectionMode::kPhotogateTiming && !HasCollectedData())
-    dataSet->RemoveQPGCalcColumns();
+  if (mode != CollectionMode::kPhotogateTiming) RemoveDigitalEventsCalcColumns();
 
   const auto times = dataSet->GetTimeStore();
   if (mode == CollectionMode::kPhotogateTiming) {
+    if (times && !mDataCollection.IsRunning()) times->SetUnitIfEmpty(kQorUdmTimeUnitSeconds);
     Precision precision;
     precision.precision = 5;
     if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
     dataSet->UpdatePhotogateCoeffs();
   } else if (mode == CollectionMode::kTimeBased) {
     TimeGraphParams params;
-    if (times && mDataCollection.GetModeParams(params))
+    if (times && mDataCollection.GetModeParams(params)) {
+      if (!mDataCollection.IsRunning()) times->SetUnitIfEmpty(params.units);
       times->SetPrecisionFromDelta(
-          SecondsInUnit(mExperiment.GetUdm().GetSmallerDelta(params.delta), params.units));
+          times->ScaleTime(mExperiment.GetUdm().GetSmallerDelta(params.delta)));
+    }
     AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeNone);
   }
 }

@@ -17,6 +17,9 @@ inline pp::Var Id(uint32_t id) {
 inline void SetUnlessEmpty(pp::VarDictionary& target, const char* key, const std::string& text) {
   if (!text.empty()) target.Set(key, text);
 }
+inline void SetUnlessEmpty(pp::VarDictionary& target, const char* key, const pp::VarArray& array) {
+  if (array.GetLength() > 0) target.Set(key, array);
+}
 inline void SetUnlessZero(pp::VarDictionary& target, const char* key, uint32_t id) {
   if (id != 0) target.Set(key, Id(id));
 }

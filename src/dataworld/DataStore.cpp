@@ -293,6 +293,10 @@ bool DataStoreT<double>::IsCellStruck(int row) const {
          qor_udm_datacell_is_struck(GetDocumentId(), GetColumnId(), static_cast<uint32_t>(row));
 }
 
+bool GroupHasData(const std::shared_ptr<DataStore>& store) {
+  return store && qor_udm_datacolumn_group_has_data(store->GetDocumentId(), store->GetGroupId());
+}
+
 }  // namespace qor
 
 double convertUdmData(void* conversions, double value) {

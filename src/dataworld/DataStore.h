@@ -190,6 +190,10 @@ class DataStoreT<double> : public DataStore {
   std::atomic<bool> mHasLatest{false};
 };
 
+// Whether a column of the store's group has a value, in whichever data set: removing the store
+// would take all of them along. False for null.
+bool GroupHasData(const std::shared_ptr<DataStore>& store);
+
 }  // namespace qor
 
 // The document's column transform calls this with a pair of conversions, source then target.

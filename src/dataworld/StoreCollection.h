@@ -183,6 +183,7 @@ class StoreCollection : public DataStoreDelegate,
   void RemoveDependentCalcColumnsForStore(uint32_t columnId);
 
   // The calculated columns of gates and projectile launchers.
+  Stores GetQPGCalcColumns() const;
   void RemoveQPGCalcColumns();
   void UpdatePhotogateCoeffs();
 
@@ -364,8 +365,6 @@ class StoreCollection : public DataStoreDelegate,
                                                    const _QorUdmDatacolumnInfo& info);
   DataGroupParams CalcParamsOfDocument(uint32_t documentId,
                                        const _QorUdmDatacolumnInfo& info) const;
-  template <class Condition>
-  void RemoveCalcColumnsIf(const Condition& condition);
 
   void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
   bool AddManualCopy(const DataGroup& group);

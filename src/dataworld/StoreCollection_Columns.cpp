@@ -430,8 +430,7 @@ std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdm
   DataGroupParams params = DefaultDataGroupParams(mWorld.GetHost().GetSessionType(), type);
   params.name = "Time";
   params.precision.precision = 3;
-  constexpr std::array kUnits = {"ms", "s", "min", "h"};
-  if (unit < kUnits.size()) params.units = kUnits[unit];
+  if (const std::string name = TimeStore::UnitName(unit); !name.empty()) params.units = name;
 
   auto store = std::dynamic_pointer_cast<TimeStore>(
       MakeStore(0, type, params, nullptr, 0, GetColumnIdAtPosition(0), true));
@@ -641,7 +640,10 @@ void StoreCollection::RemoveManualXY() {
 }
 
 bool StoreCollection::CanRemoveManualXY() const {
-  return (!mManualX || !mManualX->GetCount()) && (!mManualY || !mManualY->GetCount());
+  const auto isUsed = [](const auto& store) {
+    return store && (store->GetCount() > 0 || GroupHasData(store));
+  };
+  return !isUsed(mManualX) && !isUsed(mManualY);
 }
 
 // ---- removing
@@ -662,23 +664,32 @@ bool StoreCollection::RemoveDataStore(uint32_t columnId) {
 }
 
 void StoreCollection::RemoveDependentCalcColumnsForStore(uint32_t columnId) {
-  RemoveCalcColumnsIf([&](const CalcStore& store) { return store.IsDependentStore(columnId); });
+  // Until the client has parsed a formula, only its group knows the inputs.
+  const auto awaitsFormulaOver = [&](const CalcStore& store) {
+    const auto params = store.GetGroup() ? store.GetGroup()->GetParams() : nullptr;
+    return params && params->calcCustomEqNeedsParsing &&
+           std::ranges::any_of(params->calcDependentGroups, [&](uint32_t groupId) {
+             const auto input = mWorld.GetDataGroup(groupId);
+             return input && input->HasColumn(columnId);
+           });
+  };
+  Stores dependents;
+  for (const auto& store : GetDataStores<CalcStore>())
+    if (store->IsDependentStore(columnId) || awaitsFormulaOver(*store)) dependents.push_back(store);
+  for (const auto& store : dependents) RemoveDataStore(store);
+}
+
+StoreCollection::Stores StoreCollection::GetQPGCalcColumns() const {
+  Stores stores;
+  for (const auto& store : GetDataStores<CalcStore>()) {
+    const std::string id = store->GetGroup() ? store->GetGroup()->GetParams()->sensorMapId : "";
+    if (id.starts_with("CC_QPG") || id.starts_with("CC_QPL")) stores.push_back(store);
+  }
+  return stores;
 }
 
 void StoreCollection::RemoveQPGCalcColumns() {
-  RemoveCalcColumnsIf([](const CalcStore& store) {
-    if (!store.GetGroup()) return false;
-    const std::string_view id = store.GetGroup()->GetParams()->sensorMapId;
-    return id.starts_with("CC_QPG") || id.starts_with("CC_QPL");
-  });
-}
-
-template <class Condition>
-void StoreCollection::RemoveCalcColumnsIf(const Condition& condition) {
-  std::vector<uint32_t> columnIds;
-  for (const auto& store : GetDataStores<CalcStore>())
-    if (condition(*store)) columnIds.push_back(store->GetColumnId());
-  for (const uint32_t id : columnIds) RemoveDataStore(id);
+  for (const auto& store : GetQPGCalcColumns()) RemoveDataStore(store);
 }
 
 void StoreCollection::UpdatePhotogateCoeffs() {

@@ -4,6 +4,7 @@
 #include <array>
 #include <cmath>
 #include <limits>
+#include <string_view>
 
 #include "src/dataworld/DataGroup.h"
 #include "src/host/Logger.h"
@@ -14,26 +15,40 @@ namespace {
 // Two times that are closer are the same.
 constexpr double kSameTime = 100 * std::numeric_limits<double>::epsilon();
 
+// In the order of QorUdmTimeUnit.
+constexpr struct Unit {
+  std::string_view name;
+  double perSecond;
+} kUnits[] = {{"ms", 1000.0}, {"s", 1.0}, {"min", 1.0 / 60.0}, {"h", 1.0 / 3600.0}};
+
 bool IsSame(double a, double b) {
   return std::abs(a - b) < kSameTime;
 }
 
 }  // namespace
 
+std::string TimeStore::UnitName(QorUdmTimeUnit unit) {
+  return unit < std::size(kUnits) ? std::string(kUnits[unit].name) : "";
+}
+
 double TimeStore::ScaleTime(double seconds) const {
   if (!IsReady("ScaleTime")) return 0.0;
-  switch (qor_udm_mbl_brain_get_time_unit(GetDocumentId())) {
-    case kQorUdmTimeUnitMilliseconds:
-      return seconds * 1000.0;
-    case kQorUdmTimeUnitSeconds:
-      return seconds;
-    case kQorUdmTimeUnitMinutes:
-      return seconds * (1.0 / 60.0);
-    case kQorUdmTimeUnitHours:
-      return seconds * (1.0 / 3600.0);
+  if (const auto& group = GetGroup()) {
+    const auto* own = std::ranges::find(kUnits, group->GetParams()->units, &Unit::name);
+    if (own != std::end(kUnits)) return seconds * own->perSecond;
   }
+  const QorUdmTimeUnit unit = qor_udm_mbl_brain_get_time_unit(GetDocumentId());
+  if (unit < std::size(kUnits)) return seconds * kUnits[unit].perSecond;
   Log("Unhandled Units");
   return seconds;
+}
+
+void TimeStore::SetUnitIfEmpty(QorUdmTimeUnit unit) {
+  const auto& group = GetGroup();
+  const std::string name = UnitName(unit);
+  if (group && !name.empty() && group->GetParams()->units != name &&
+      !qor_udm_datacolumn_group_has_data(GetDocumentId(), GetGroupId()))
+    group->SetUnit(name, false, false);
 }
 
 bool TimeStore::IsReady(const char* operation) const {

@@ -2,13 +2,14 @@
 
 #include <functional>
 #include <memory>
+#include <string>
 
 #include "src/dataworld/DataStore.h"
 #include "src/platform/Mutex.h"
 
 namespace qor {
 
-// The column that gives each row its time, in the document's time unit and in ascending order.
+// The column that gives each row its time, in ascending order.
 class TimeStore : public DataStoreT<double> {
  public:
   // What became of a time that was to be stored.
@@ -16,8 +17,13 @@ class TimeStore : public DataStoreT<double> {
 
   using DataStoreT<double>::DataStoreT;
 
-  // Seconds in the document's time unit.
+  // Such as "min"; empty for a unit that there isn't.
+  static std::string UnitName(QorUdmTimeUnit unit);
+
+  // Seconds in the unit that the column shows; in the document's where that is no unit of time.
   double ScaleTime(double seconds) const;
+  // Once there are times, in whichever data set, later runs keep to their unit.
+  void SetUnitIfEmpty(QorUdmTimeUnit unit);
 
   // Finds a row with this time, in the stored unit. `row` is written only on success.
   virtual bool FindTime(double time, int& row) const;

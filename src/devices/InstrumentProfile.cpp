@@ -121,13 +121,13 @@ pp::VarDictionary GCDeviceInfo::GetDictionary() const {
   return dictionary;
 }
 
-bool GCDeviceInfo::Allows(const GCHeatProfile& profile) const {
+GCHeatProfile GCDeviceInfo::Clamp(GCHeatProfile profile) const {
   for (const auto& setting : kHeatSettings) {
     const Range& range = this->*setting.range;
-    const double value = profile.*setting.value;
-    if (!(range.min <= value && value <= range.max)) return false;
+    double& value = profile.*setting.value;
+    value = value < range.min ? range.min : value > range.max ? range.max : value;
   }
-  return true;
+  return profile;
 }
 
 constinit const CVSProfile CVSProfile::defaultCVProfile;

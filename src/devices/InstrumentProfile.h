@@ -45,8 +45,9 @@ struct GCDeviceInfo {
   // What a driver starts from.
   static GCDeviceInfo GetStandardDeviceInfo() { return {}; }
   pp::VarDictionary GetDictionary() const;
-  // Whether all six numbers are within their ranges.
-  bool Allows(const GCHeatProfile& profile) const;
+  // Brings all six numbers into their ranges.
+  GCHeatProfile Clamp(GCHeatProfile profile) const;
+  bool Allows(const GCHeatProfile& profile) const { return Clamp(profile) == profile; }
   const GCHeatProfile& GetDefaultProfile() const {
     return modelCode == 3 ? HXL_GC_DEFAULT_PROFILE : ORVEL_GC_DEFAULT_PROFILE;
   }

@@ -7,6 +7,7 @@
 
 #include "src/collection/DataCollectionController.h"
 #include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentDevices.h"
 #include "src/experiment/ExperimentFormulas.h"
 #include "src/experiment/Udm.h"
 #include "src/experiment/UdmDataWorldInfo.h"
@@ -33,6 +34,12 @@ bool IsStudentModeWanted() {
          flags.IsFeatureEnabled("ff-corvane-student-mode");
 }
 
+void TellActiveExperiment(void (DataCollectionController::*operation)()) {
+  const auto experiment = ExperimentFactory::FindExperiment(0);
+  if (const auto controller = experiment ? experiment->GetController() : nullptr)
+    (*controller.*operation)();
+}
+
 }  // namespace
 
 void ExperimentFactory::Init(const pp::MessageLoop& loop) {
@@ -41,6 +48,7 @@ void ExperimentFactory::Init(const pp::MessageLoop& loop) {
   if (slot.factory) throw std::runtime_error("ExperimentFactory::Init() called multiple times.");
   slot.factory = std::make_shared<ExperimentFactory>(loop);
   ExperimentFormulas::Install();
+  InstallDeviceHost();
 }
 
 std::shared_ptr<ExperimentFactory> ExperimentFactory::Instance() {
@@ -127,6 +135,7 @@ std::shared_ptr<Experiment> ExperimentFactory::Find(uint32_t id) const {
 std::shared_ptr<Experiment> ExperimentFactory::NewExperiment() {
   Log(LogLevel::kNote, "NewExperiment: creating experiment");
   auto experiment = Experiment::Create(mLoop);
+  TellActiveExperiment(&DataCollectionController::SuspendDevices);
   experiment->InitController();
   {
     MutexLock lock(mMutex);
@@ -150,6 +159,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     throw std::runtime_error("Document content invalid");
   }
   const uint32_t id = experiment->GetId();
+  TellActiveExperiment(&DataCollectionController::SuspendDevices);
   const auto restoreSensors = SensorWorld::Instance()->RememberSensors();
   {
     MutexLock lock(mMutex);
@@ -168,6 +178,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     experiment->Close();
     Remove(experiment, id);
     restoreSensors();
+    TellActiveExperiment(&DataCollectionController::ResumeDevices);
     throw;
   }
   {
@@ -182,6 +193,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
 void ExperimentFactory::CloseExperiment(const std::shared_ptr<Experiment>& experiment) {
   experiment->Close();
   Remove(experiment, experiment->GetId());
+  TellActiveExperiment(&DataCollectionController::ResumeDevices);
 }
 
 void ExperimentFactory::Remove(const std::shared_ptr<Experiment>& experiment, uint32_t id) {

@@ -6,6 +6,7 @@
 
 #include "src/collection/DataCollectionController.h"
 #include "src/dataworld/DataWorld.h"
+#include "src/devices/USBDeviceList.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
 #include "src/experiment/UdmDataWorldInfo.h"
@@ -213,7 +214,9 @@ void Udm::PopulateRequiredDevices() {
     if (source->type != kQorUdmSourceOceanOptics && !isSimulated) continue;
     Log("%s, %d: adding required spec device, sourceId %u", __func__, __LINE__, sourceId);
     mRequiredDevices.push_back({"SPEC", sourceId, false});
-    if (isSimulated)
+    const auto listed = USBDeviceList::Instance()->GetDeviceList();
+    if (isSimulated &&
+        std::ranges::count(listed, kSoftDeviceDesc.productId, &USBDeviceDesc::productId) == 0)
       if (const auto controller = mExperiment.GetController()) controller->EnableSoftDevice();
   }
 }

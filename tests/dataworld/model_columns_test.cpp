@@ -58,12 +58,14 @@ TEST(TimeColumn, FindsTimesAfterEditsAndAroundEmptyCells) {
   EXPECT_EQ(row, 1);
 }
 
-TEST(TimeColumn, IsKeptInTheDocumentsUnit) {
+TEST(TimeColumn, IsKeptInItsOwnUnitOrElseTheDocuments) {
   FourTimes four;
   const auto& time = four.time;
   _QorUdmMBLBrainInfo brain;
   brain.time_unit = kQorUdmTimeUnitMinutes;
   ASSERT_TRUE(qor_udm_mbl_brain_set_info(four.model.experiment->GetId(), &brain));
+  EXPECT_EQ(time->ScaleTime(90.0), 90.0);
+  time->GetGroup()->SetUnit("", false, false);
   int row = 0;
   time->AddTime(90.0, row);
   EXPECT_EQ(row, 2);

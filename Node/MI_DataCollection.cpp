@@ -1,0 +1,280 @@
+// The methods that collect: here, on devices that log on their own, and with instruments.
+
+#include <optional>
+#include <string>
+#include <type_traits>
+#include <variant>
+
+#include "Node/Method.h"
+#include "Node/Module_Instance.h"
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/devices/InstrumentProfile.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
+
+namespace remote {
+namespace {
+
+using qor::CollectionMode;
+using qor::Log;
+
+// ---- settings
+
+struct Settings {
+  std::string name;
+  CollectionMode mode;
+  // Nothing for the modes without parameters.
+  std::variant<std::monostate, qor::TimeGraphParams, qor::EventsModeParams, qor::DropCountingParams,
+               qor::PhotogateTimingParams>
+      params;
+};
+
+std::optional<Settings> ReadSettings(const pp::VarDictionary& request) {
+  const auto name = Text("mode")(request);
+  if (!name || !Dictionary("params")(request)) return std::nullopt;
+  const CollectionMode mode = qor::CollectionModeFromString(*name);
+  const auto with = [&](const auto& reader) -> std::optional<Settings> {
+    const auto params = reader(request);
+    return params ? std::optional(Settings{*name, mode, *params}) : std::nullopt;
+  };
+  switch (mode) {
+    case CollectionMode::kTimeBased:
+      // A name that there isn't says nothing about what its parameters mean.
+      if (*name != qor::CollectionModeToString(mode))
+        return Settings{*name, mode, qor::TimeGraphParams()};
+      return with(Record<qor::TimeGraphParams>("params"));
+    case CollectionMode::kEventsWithEntry:
+    case CollectionMode::kSelectedEvents:
+      return with(Record<qor::EventsModeParams>("params"));
+    case CollectionMode::kDropCounting:
+      return with(Record<qor::DropCountingParams>("params"));
+    case CollectionMode::kPhotogateTiming:
+      return with(Record<qor::PhotogateTimingParams>("params"));
+    default:
+      return Settings{*name, mode, {}};
+  }
+}
+
+pp::Var SetSettings(const InExperiment& in, const Settings& settings) {
+  Log("DataCollection: mode: " + settings.name);
+  qor::DataCollectionController& controller = in.Controller();
+  controller.SetCollectionMode(settings.mode);
+  const auto set = [&]<class Params>(const Params& params) {
+    if constexpr (std::is_same_v<Params, std::monostate>) {
+      controller.SettingsChanged();
+      return true;
+    } else {
+      return controller.SetParams(params);
+    }
+  };
+  return DoneOr(std::visit(set, settings.params), "Could not set collection parameters.");
+}
+
+pp::Var EnableDataMarks(const InExperiment& in, const pp::Var& enabled) {
+  if (!enabled.is_bool())
+    return Module_Instance::ErrorVar(
+        "Could not set datamarks enabled: missing `dataMarksEnabled` boolean value.");
+  return DoneOr(in.udm.SetDataMarksEnabled(enabled.AsBool()),
+                "Could not set datamarks enabled. Something is wrong and sad.");
+}
+
+std::optional<double> ReadFactor(const pp::VarDictionary& params) {
+  if (const double factor = params.Get("factor").AsDouble(); factor > 0) return factor;
+  Log(qor::LogLevel::kError, "extend-collection-duration: factor must be > 0.");
+  return std::nullopt;
+}
+
+pp::Var Extend(const InExperiment& in, double factor) {
+  return DoneOr(in.Controller().ExtendCollectionDuration(factor),
+                "Could not extend collection duration");
+}
+
+// ---- runs
+
+pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
+  Log("Starting Measurements...");
+  return DoneOr(in.Controller().StartCollection(), "Could not start collection.");
+}
+
+void Stop(const InExperiment& in, const pp::VarDictionary&) {
+  Log("Stopping Measurements...");
+  in.Controller().StopCollection();
+}
+
+// On the host's thread: the moment that the user means must not wait for the loop.
+bool KeepEvent(RPCMessageServer& server, const pp::VarDictionary& params, int id,
+               std::shared_ptr<qor::Experiment> experiment) {
+  const auto timestamp = Number("timestamp")(params);
+  const auto accumulate = Integer("accumulate", Strength::kNumbers)(params);
+  const auto average = Boolean("average")(params);
+  if (!timestamp || !accumulate || !average) return false;
+  if (const auto controller = experiment->GetController())
+    controller->KeepValues(qor::SaturateCast<uint64_t>(*timestamp), {*accumulate, *average});
+  server.SendResponse(id, pp::Var::kNull);
+  return true;
+}
+
+void CancelKeep(const InExperiment& in) {
+  in.Controller().CancelKeep();
+}
+
+std::optional<qor::DataWorld::RowValues> ReadReadings(const pp::VarDictionary& params) {
+  const auto readings = Array("readings")(params);
+  if (!readings) return std::nullopt;
+  qor::DataWorld::RowValues values;
+  for (const pp::Var& reading : readings->Elements()) {
+    if (!reading.is_array()) return std::nullopt;
+    const pp::VarArray pair(reading);
+    values.emplace_back(pair.Get(0).AsInt(), pair.Get(1).AsDouble());
+  }
+  return values;
+}
+
+pp::Var AddEvent(const InExperiment& in, int columnId, const pp::Var& entry,
+                 const qor::DataWorld::RowValues& readings) {
+  qor::DataCollectionController& controller = in.Controller();
+  if (entry.is_string() && !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText))
+    return Module_Instance::ErrorVar(
+        "The call to automatically select 'text/categorical' column data type failed.");
+  const bool isAdded = entry.is_null() ? in.dataWorld.AppendEventData(columnId, readings)
+                                       : in.dataWorld.AppendEventData(columnId, entry, readings);
+  if (isAdded) controller.FlushDirtyRows();
+  return DoneOr(isAdded, "Failed to add event data.");
+}
+
+// ---- logging on devices
+
+pp::Var PrepareLogging(const InExperiment& in, const qor::TimeGraphParams& config, int deviceId) {
+  return DoneOr(in.Controller().PrepareRemoteLogging(config, deviceId),
+                "Failed to prepare remote logging.");
+}
+
+pp::Var Retrieve(const InExperiment& in, int deviceId, int runNumber, bool deleteAfterwards) {
+  if (!in.Controller().RetrieveRemoteData(deviceId, runNumber, deleteAfterwards))
+    return Module_Instance::ErrorVar("DataCollectionController::RetrieveRemoteData() failed.");
+  pp::VarArray filled;
+  if (const auto dataSet = in.Controller().GetStoreCollection(); dataSet && dataSet->HasData())
+    filled.Append(static_cast<int32_t>(dataSet->GetId()));
+  pp::VarDictionary result;
+  result.Set("newDataSetIDs", filled);
+  return result;
+}
+
+pp::Var DeleteLog(const InExperiment& in, int deviceId) {
+  return DoneOr(in.Controller().DeleteRemoteData(deviceId), "Failed to delete remote data.");
+}
+
+pp::Var Detach(const InExperiment& in, const pp::VarDictionary&) {
+  return DoneOr(in.Controller().DetachRemoteDevices(), "Failed to detach remote devices.");
+}
+
+// ---- instruments
+
+pp::Var SetHeatProfile(const InExperiment& in, int deviceId, const qor::GCHeatProfile& profile) {
+  return DoneOr(in.Controller().SetGCHeatProfile(deviceId, profile),
+                "Could not set GC heat profile.");
+}
+
+pp::Var ClearHeatProfile(const InExperiment& in, int deviceId) {
+  return DoneOr(in.Controller().ClearGCHeatProfile(deviceId), "Could not clear GC temp profile.");
+}
+
+pp::Var CheckOven(const InExperiment& in, int deviceId) {
+  bool ready = false;
+  double temperature = 0;
+  double pressure = 0;
+  if (!in.Controller().IsGCReadyToCollect(deviceId, ready, temperature, pressure))
+    return Module_Instance::ErrorVar("Failed to check GC temp profile.");
+  pp::VarDictionary result;
+  result.Set("ready", ready);
+  result.Set("currentTemp", temperature);
+  result.Set("currentPressure", pressure);
+  return result;
+}
+
+std::optional<qor::CVSProfile> ReadVoltammetryProfile(const pp::VarDictionary& params) {
+  try {
+    return qor::CVSProfile(params.Get("profile"));
+  } catch (qor::CVSError) {
+    Log("*** Got error parsing CVS profile.");
+    return std::nullopt;
+  }
+}
+
+pp::Var SetVoltammetryProfile(const InExperiment& in, int deviceId,
+                              const qor::CVSProfile& profile) {
+  return DoneOr(in.Controller().SetCVSProfile(deviceId, profile), "Could not set CVS profile.");
+}
+
+pp::Var SetElectrodeType(const InExperiment& in, int deviceId, const std::string& type) {
+  return DoneOr(in.Controller().SetCVSElectrodeType(deviceId, type),
+                "Could not set CVS electrode type.");
+}
+
+pp::Var GetProfiles(const InExperiment& in, int deviceId) {
+  pp::VarDictionary profiles;
+  in.Controller().GetInstrumentProfiles(deviceId, profiles);
+  return profiles;
+}
+
+Methods DataCollectionMethods() {
+  constexpr BeforeInit kFails = BeforeInit::kFails;
+  constexpr BeforeInit kWorks = BeforeInit::kWorks;
+  constexpr Strength kAnything = Strength::kAnything;
+  const auto deviceId = [](const char* logLine) {
+    return Logged(logLine, Integer("deviceId").AtLeast(0));
+  };
+  return {
+      {"set-collection-params", kFails, Takes(Logged("RPC: set-collection-params", ReadSettings)),
+       SetSettings},
+      {"keep-cancel", kFails, Takes(), CancelKeep},
+      {"start-measurements", kFails,
+       Takes(Logged("DataCollection: start-measurements", Everything)), Start},
+      {"stop-measurements", kFails, Takes(Logged("DataCollection: stop-measurements", Everything)),
+       Stop},
+      {"add-event-data", kFails, Takes(Integer("id", kAnything), Any("value"), ReadReadings),
+       AddEvent},
+      {"set-datamarks-enabled", kWorks, Takes(Any("dataMarksEnabled").Or({})), EnableDataMarks},
+      {"extend-collection-duration", kWorks, Takes(ReadFactor), Extend},
+
+      {"prepare-remote-logging", kWorks,
+       Takes(Logged("DataCollection: Received prepare-remote-logging!",
+                    Record<qor::TimeGraphParams>("config")),
+             Integer("deviceId", kAnything)),
+       PrepareLogging},
+      {"retrieve-logged-data", kWorks,
+       Takes(deviceId("Called: retrieve-logged-data. Will fetch data from device."),
+             Integer("runNumber"), Boolean("deleteDataAfterRetrieval").Or(false)),
+       Retrieve},
+      {"delete-logged-data", kWorks,
+       Takes(deviceId("Called: delete-logged-data. Will delete remote data stored on the device.")),
+       DeleteLog},
+      {"detach-remote-devices", kWorks, Takes(Logged("RPC: detach-remote-devices.", Everything)),
+       Detach},
+
+      {"set-gc-temp-profile", kWorks,
+       Takes(deviceId("Called: set-gc-temp-profile"), Record<qor::GCHeatProfile>("profile")),
+       SetHeatProfile},
+      {"clear-gc-temp-profile", kWorks, Takes(deviceId("Called: clear-gc-temp-profile")),
+       ClearHeatProfile},
+      {"check-gc-temp-profile-ready", kWorks,
+       Takes(deviceId("Called: check-gc-temp-profile-ready")), CheckOven},
+      {"set-cvs-profile", kWorks,
+       Takes(deviceId("Called: set-cvs-profile"), ReadVoltammetryProfile), SetVoltammetryProfile},
+      {"set-cvs-electrode-type", kWorks,
+       Takes(deviceId("Called: set-cvs-electrode-type"), Text("electrodeType")), SetElectrodeType},
+      {"get-instrument-profiles", kWorks, Takes(Integer("deviceId").Or(-1)), GetProfiles},
+  };
+}
+
+}  // namespace
+}  // namespace remote
+
+void Module_Instance::InitDataCollectionMethods(RPCMessageServer& server) {
+  AddMethods(server, remote::DataCollectionMethods());
+  server.AddMethod("keep-event", remote::KeepEvent);
+}

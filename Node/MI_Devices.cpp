@@ -1,0 +1,237 @@
+// The methods that find, connect and set up devices.
+
+#include "Node/MI_Devices.h"
+
+#include <algorithm>
+#include <optional>
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "Node/Module_Instance.h"
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/devices/Device.h"
+#include "src/devices/USBDeviceList.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
+
+namespace remote {
+namespace {
+
+using IdOrAddress = std::variant<int, std::string>;
+using AttributeValues = std::vector<std::pair<int, double>>;
+
+qor::DeviceManager& Manager() {
+  return *qor::DeviceManager::Instance();
+}
+
+std::optional<IdOrAddress> ReadIdOrAddress(const pp::VarDictionary& params) {
+  if (const auto id = Integer("deviceId")(params)) return *id;
+  return Text("deviceId")(params);
+}
+
+// ---- finding
+
+void Search(const InExperiment& in) {
+  in.Controller().SearchForDevices();
+}
+
+// Changes the list on the host's thread, so before "init" too. Reads as whether that was news.
+auto ChangeOfUsbList(bool (qor::USBDeviceList::*change)(qor::USBDeviceDesc)) {
+  return [change](const pp::VarDictionary& params) -> std::optional<bool> {
+    const auto description = Record<qor::USBDeviceDesc>()(params);
+    if (!description) return std::nullopt;
+    return (qor::USBDeviceList::Instance()->*change)(*description);
+  };
+}
+
+auto SearchIfNewsOr(const char* error) {
+  return [error](const InExperiment& in, bool isNews) {
+    if (isNews) Search(in);
+    return DoneOr(isNews, error);
+  };
+}
+
+pp::Var StartDiscovery(const pp::VarDictionary&) {
+  return DoneOr(Manager().StartBluetoothDiscovery(), "Failed to start BT discovery.");
+}
+
+pp::Var StopDiscovery(const pp::VarDictionary&) {
+  return DoneOr(Manager().StopBluetoothDiscovery(), "Failed to stop BT discovery.");
+}
+
+pp::Var Identify(int deviceId) {
+  return DoneOr(Manager().Identify(deviceId), "Unable to identify device.");
+}
+
+// ---- connecting
+
+pp::Var Connect(const InExperiment& in, const IdOrAddress& device) {
+  const auto connect = [&](const auto& key) { return in.Controller().ConnectBluetoothDevice(key); };
+  return DoneOr(std::visit(connect, device), "Failed to connect BT device.");
+}
+
+pp::Var Disconnect(const InExperiment& in, const IdOrAddress& device) {
+  const auto disconnect = [&](const auto& key) { return in.Controller().DisconnectDevice(key); };
+  return DoneOr(std::visit(disconnect, device), "Failed to disconnect device.");
+}
+
+pp::Var WaitForSensor(const std::string& address, int channel) {
+  return DoneOr(Manager().WaitForChildSensor(address, channel), "Failed to wait for sensor.");
+}
+
+// ---- setting up
+
+std::optional<int> ReadResolvedId(const pp::VarDictionary& params) {
+  const auto address = Text("deviceId")(params);
+  if (!address) return Integer("deviceId").NotZero()(params);
+  const int id = Manager().GetIdForDevice(Manager().GetDeviceForAddress(*address));
+  return id != 0 ? std::optional(id) : std::nullopt;
+}
+
+void EnableChannel(const InExperiment&, int deviceId, int channelId, bool enable) {
+  Manager().EnableChannel(deviceId, channelId, enable);
+}
+
+void EnableLiveVoltage(const InExperiment& in, bool enable) {
+  in.Controller().GetDataCollection().EnableLiveVoltages(enable);
+}
+
+pp::Var SetReadoutRate(double seconds, const std::string& address) {
+  const auto device = Manager().GetDeviceForAddress(address);
+  if (device) device->SetLiveReadoutRate(seconds);
+  return DoneOr(device != nullptr, "Device not found");
+}
+
+pp::Var SetRefreshRate(int milliseconds, const std::string& address) {
+  const auto device = Manager().GetDeviceForAddress(address);
+  if (device) device->SetLiveReadoutRefreshRate(milliseconds);
+  return DoneOr(device != nullptr, "Device not found.");
+}
+
+std::optional<AttributeValues> ReadAttributes(const pp::VarDictionary& params) {
+  const auto attributes = Array("attributes")(params);
+  if (!attributes || attributes->GetLength() == 0) return std::nullopt;
+  AttributeValues values;
+  for (const pp::Var& element : attributes->Elements()) {
+    const pp::VarDictionary attribute(element);
+    const auto id = Integer("attribID", Strength::kNumbers)(attribute);
+    const auto value = Number("value")(attribute);
+    if (!id || !value) return std::nullopt;
+    values.emplace_back(*id, *value);
+  }
+  return values;
+}
+
+pp::Var WriteAttributes(const InExperiment& in, int deviceId, const AttributeValues& values) {
+  return DoneOr(in.Controller().WriteDeviceAttributeValues(deviceId, values),
+                "Failed to write device attributes.");
+}
+
+auto ValidOrLogged(Parameter<int> reader, const char* key) {
+  return [reader, key](const pp::VarDictionary& params) {
+    const auto value = reader(params);
+    if (!value) qor::Log(qor::LogLevel::kError, "invalid %s", key);
+    return value;
+  };
+}
+
+pp::Var SetSensorId(int deviceId, int channel, int autoId) {
+  const auto device = Manager().GetDeviceForId(deviceId);
+  if (!device)
+    return Module_Instance::ErrorVar("Failed to find device for id " + std::to_string(deviceId));
+  return DoneOr(device->SetManualSensorId(channel, autoId), "Failed to set manual sensorId");
+}
+
+// ---- asking
+
+pp::Var GetMap(const InExperiment& in, int deviceId) {
+  pp::VarDictionary result;
+  result.Set("map", in.Controller().GetHXLMap(deviceId));
+  return result;
+}
+
+pp::Var GetSources(const InExperiment& in) {
+  const uint32_t document = in.experiment->GetId();
+  const auto devices = Manager().GetAllDevices();
+  pp::VarArray result;
+  qor::UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
+  const uint32_t count = qor_udm_source_count(document);
+  for (uint32_t n = 0; n < count; ++n) {
+    const uint32_t id = qor_udm_source_get_nth(document, n);
+    if (id == 0 || !qor_udm_source_get_info(document, id, source.Clear()) || !source->name)
+      continue;
+    const auto device = std::ranges::find(devices, id, &qor::Device::GetSourceId);
+    pp::VarDictionary entry;
+    entry.Set("name", source->name);
+    entry.Set("productName", qor::UdmText(source->full_name));
+    entry.Set("deviceId", device != devices.end() ? Manager().GetIdForDevice(*device) : 0);
+    entry.Set("_sourceId", static_cast<int32_t>(id));
+    result.Append(entry);
+  }
+  return result;
+}
+
+Methods DeviceMethods() {
+  constexpr BeforeInit kFails = BeforeInit::kFails;
+  constexpr BeforeInit kWorks = BeforeInit::kWorks;
+  constexpr Strength kAnything = Strength::kAnything;
+  const auto address = Text("deviceAddress");
+  return {
+      {"-poll-devices", kWorks, Takes(), Search},
+      {"device-attached", kFails,
+       Takes(Logged("DataCollection: device-attached", ChangeOfUsbList(&qor::USBDeviceList::Add))),
+       SearchIfNewsOr("Failed to add device.")},
+      {"device-detached", kFails,
+       Takes(
+           Logged("DataCollection: device-detached", ChangeOfUsbList(&qor::USBDeviceList::Remove))),
+       SearchIfNewsOr("Failed to remove device.")},
+      {"start-bluetooth-discovery", kFails, Takes(Everything), StartDiscovery},
+      {"stop-bluetooth-discovery", kFails, Takes(Everything), StopDiscovery},
+      {"identify-device", kFails, Takes(Logged("RPC: identify-device", Integer("deviceId"))),
+       Identify},
+      {"connect-bluetooth-device", kFails,
+       Takes(Logged("RPC: connect-bluetooth-device", ReadIdOrAddress)), Connect},
+      {"wait-for-sensor", kWorks, Takes(address, Integer("channelNum", Strength::kNumbers)),
+       WaitForSensor},
+
+      {"enable-device-channel", kFails,
+       Takes(ReadResolvedId, Integer("channelId").NotZero(), Boolean("enable")), EnableChannel},
+      {"enable-live-voltage", kFails, Takes(Boolean("enable")), EnableLiveVoltage},
+      {"set-live-readout-rate", kWorks, Takes(Number("typicalDelta"), address), SetReadoutRate},
+      {"set-live-readout-refresh-rate", kWorks, Takes(Integer("refreshRate"), address),
+       SetRefreshRate},
+      {"write-device-attributes", kFails,
+       Takes(Integer("deviceID", Strength::kNumbers), ReadAttributes), WriteAttributes},
+      {"set-sensor-id-for-wv-channel", kWorks,
+       Takes(ValidOrLogged(Integer("deviceId", kAnything).AtLeast(1), "deviceId"),
+             ValidOrLogged(Integer("channel", kAnything).AtLeast(1), "channel"),
+             ValidOrLogged(Integer("sensorId", kAnything).NotZero(), "sensorId")),
+       SetSensorId},
+
+      {"get-hxldevice-map", kFails, Takes(Logged("RPC: get-hxldevice-map", Integer("deviceId"))),
+       GetMap},
+      {"get-hxl-device-sources", kFails, Takes(), GetSources},
+  };
+}
+
+}  // namespace
+}  // namespace remote
+
+void Module_Instance::InitDeviceMethods(RPCMessageServer& server) {
+  using namespace remote;
+  AddMethods(server, DeviceMethods());
+  AddMethods(server, SimulatedDeviceMethods());
+
+  // It needs "init" for an id, and not for an address.
+  const Method disconnect("disconnect-device", BeforeInit::kWorks,
+                          Takes(Logged("RPC: disconnect-device", ReadIdOrAddress)), Disconnect);
+  server.AddMethod(disconnect.Name(), [this, disconnect](const pp::VarDictionary& params, int id,
+                                                         std::shared_ptr<qor::Experiment> in) {
+    const Method::Work work = disconnect.Prepare(params, std::move(in));
+    return work && Answer(id, work, params.Get("deviceId").is_int());
+  });
+}

@@ -1,0 +1,301 @@
+// The calculated columns that sensors and photogates bring.
+
+#include <algorithm>
+#include <functional>
+#include <limits>
+#include <string_view>
+#include <utility>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/photogate.h"
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/CalcStoreConfig.h"
+#include "src/dataworld/DataGroup.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/devices/DeviceChild.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/sensors/CalcColumnInfo.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+using Stores = StoreCollection::Stores;
+using SensorStores = std::vector<std::shared_ptr<SensorStore>>;
+
+// A measure of the gates, which formulas name as a constant.
+struct GateMeasure {
+  const char* constant;
+  PhotogateTimingParams::SubMode subMode;
+  double PhotogateTimingParams::*value;
+  size_t coefficient;  // of the columns that use it; that one is its default
+};
+constexpr GateMeasure kGateMeasures[] = {
+    {"$__gateMotionBarWidth", PhotogateTimingParams::kMotion, &PhotogateTimingParams::barWidth, 1},
+    {"$__gateFlagWidth", PhotogateTimingParams::kGate, &PhotogateTimingParams::flagWidth, 0},
+    {"$__pulseGateSeparation", PhotogateTimingParams::kPulse,
+     &PhotogateTimingParams::gateSeparation, 0},
+    {"$__projectileValue", PhotogateTimingParams::kProjectile,
+     &PhotogateTimingParams::projectileValue, 0},
+};
+
+bool Contains(std::string_view text, std::string_view part) {
+  return text.find(part) != text.npos;
+}
+
+// The catalogue id of the column's sensor; empty without a sensor.
+std::string KeyOf(const SensorStore& store) {
+  const auto sensor = store.GetSensor();
+  return sensor ? sensor->GetInfo()->id : "";
+}
+
+std::string SensorMapIdOf(const std::shared_ptr<DataStore>& store) {
+  return store->GetGroup() ? store->GetGroup()->GetParams()->sensorMapId : "";
+}
+
+bool IsGate(const std::shared_ptr<SensorStore>& store) {
+  const auto sensor = store->GetSensor();
+  return sensor && sensor->GetDataMode() == SensorDataMode::kGate;
+}
+
+// In the order of their channels; those without one last.
+SensorStores GatesOf(const StoreCollection& dataSet) {
+  std::vector<std::pair<int, std::shared_ptr<SensorStore>>> byChannel;
+  for (const auto& store : dataSet.GetDataStores<SensorStore>()) {
+    if (!IsGate(store)) continue;
+    Log("***************** PHOTOGATE FOUND!!!");
+    const auto channel = store->GetSensor()->GetChannel();
+    byChannel.emplace_back(channel ? channel->GetChannel() : std::numeric_limits<int>::max(),
+                           store);
+  }
+  std::ranges::stable_sort(byChannel, {}, [](const auto& entry) { return entry.first; });
+  SensorStores gates;
+  for (const auto& entry : byChannel) gates.push_back(entry.second);
+  return gates;
+}
+
+std::vector<uint32_t> GroupIdsOf(const Stores& stores) {
+  std::vector<uint32_t> ids;
+  for (const auto& store : stores) ids.push_back(store->GetGroupId());
+  return ids;
+}
+
+// Makes the columns of one sensor, or of the gates. Later ones can be computed from earlier ones.
+class ColumnBuilder {
+ public:
+  // The sensor's column for a name, or null.
+  using SensorLookup = std::function<std::shared_ptr<DataStore>(const std::string& name)>;
+
+  ColumnBuilder(StoreCollection& dataSet, SensorLookup findSensor)
+      : mDataSet(dataSet), mFindSensor(std::move(findSensor)) {}
+
+  // Fills `config` as for a formula of the user's own. False when an input is missing.
+  bool Describe(const CalcColumnInfo& info, CalcStoreConfig& config) const {
+    for (const std::string& name : info.dependents) {
+      config.dependencies.push_back(Resolve(name));
+      if (!config.dependencies.back()) return false;
+    }
+    config.name = info.name;
+    config.units = info.units;
+    config.id = info.id;
+    config.scaleMode = info.scaleMode;
+    config.expression = info.GetExpressionStr(GroupIdsOf(config.dependencies));
+    config.plotted = info.plotted;
+    config.metered = info.metered;
+    config.precision = info.precision;
+    config.range = info.range;
+    config.SMAXY = info.SMAXY;
+    config.replaceDependent = info.replaceDependent;
+    return true;
+  }
+
+  // A column that the data set has from an earlier time is not made again.
+  void Build(const CalcStoreConfig& config) {
+    auto store = FindEqual(config);
+    if (!store) store = mDataSet.CreateCalcStore(config);
+    if (store) mBuilt.push_back(store);
+  }
+
+  bool HasBuilt(const std::shared_ptr<DataStore>& store) const {
+    return std::ranges::find(mBuilt, store) != mBuilt.end();
+  }
+
+ private:
+  std::shared_ptr<DataStore> Resolve(const std::string& name) const {
+    if (name == "TIME" || name == "c_TIME") return mDataSet.GetTimeStore();
+    if (auto store = mFindSensor(name)) return store;
+    const auto built = std::ranges::find(mBuilt, name, SensorMapIdOf);
+    return built != mBuilt.end() ? *built : nullptr;
+  }
+
+  // The client, when it has parsed the formula, may have left only the inputs that this names.
+  std::shared_ptr<DataStore> FindEqual(const CalcStoreConfig& config) const {
+    const auto inputs = GroupIdsOf(config.dependencies);
+    const auto isInput = [&](uint32_t id) { return std::ranges::count(inputs, id) > 0; };
+    for (const auto& store : mDataSet.GetDataStores<CalcStore>())
+      if (store->GetGroup() && SensorMapIdOf(store) == config.id &&
+          std::ranges::all_of(store->GetGroup()->GetParams()->calcDependentGroups, isInput))
+        return store;
+    return nullptr;
+  }
+
+  StoreCollection& mDataSet;
+  const SensorLookup mFindSensor;
+  Stores mBuilt;
+};
+
+void SetMissingConstants(CalcConstantStore& constants, const CalcStoreConfig& config) {
+  for (const GateMeasure& measure : kGateMeasures) {
+    double present;
+    if (!Contains(config.expression, measure.constant) ||
+        constants.GetInternalConstant(measure.constant, 0, 0, present))
+      continue;
+    if (measure.coefficient < config.coefficients.size()) {
+      constants.SetInternalConstant(measure.constant, 0, 0,
+                                    config.coefficients[measure.coefficient]);
+    } else {
+      Log(LogLevel::kError, "cannot set variable '%s', not enough coeffs (%d needed)",
+          measure.constant, static_cast<int>(measure.coefficient) + 1);
+    }
+  }
+}
+
+// The distance takes the unit of the bars; its derivatives keep their "/s" and "/s²".
+void SetMotionUnits(DataWorld& world, const std::string& unit) {
+  for (const auto& group : world.GetGroups().GetGroups()) {
+    const auto params = group->GetParams();
+    const std::string& formula = params->calcCustomEquation;
+    const size_t per = params->units.find('/');
+    if (Contains(formula, "$__gateMotionBarWidth")) {
+      group->SetUnit(unit, false, false);
+    } else if (per != std::string::npos && (Contains(formula, "firstDerivativeTimeShift") ||
+                                            Contains(formula, "secondDerivativeTimeShift"))) {
+      group->SetUnit(unit + params->units.substr(per), false, false);
+    }
+  }
+}
+
+void UpdateGateMeasures(DataWorld& world, const PhotogateTimingParams& params) {
+  for (const GateMeasure& measure : kGateMeasures) {
+    if (measure.subMode != params.subMode) continue;
+    world.GetConstants().SetInternalConstant(measure.constant, 0, 0, params.*measure.value);
+    world.CheckCalcColumnsForConstant(measure.constant);
+  }
+  if (params.subMode == PhotogateTimingParams::kMotion)
+    SetMotionUnits(world, params.barWidthUnits.data());
+}
+
+}  // namespace
+
+// ---- sensors
+
+std::shared_ptr<SensorStore> DataCollectionController::FindSensorStore(
+    const std::string& key) const {
+  if (const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection())
+    for (const auto& store : dataSet->GetDataStores<SensorStore>())
+      if (store->GetSensor() && KeyOf(*store) == key) return store;
+  return nullptr;
+}
+
+void DataCollectionController::CheckAutoCalcColumns(std::shared_ptr<TimeStore> timeStore) {
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (!dataSet || !timeStore) return;
+  const SensorStores sensorStores = dataSet->GetDataStores<SensorStore>();
+  if (!sensorStores.empty()) RefreshDigitalEventsState(GatesOf(*dataSet));
+  for (const auto& store : sensorStores) AddAutoCalcColumns(*dataSet, store, timeStore);
+}
+
+void DataCollectionController::CheckAutoCalcColumns(std::shared_ptr<SensorStore> sensorStore,
+                                                    std::shared_ptr<DataStore> newStore) {
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (!dataSet) return;
+  RefreshDigitalEventsState(GatesOf(*dataSet));
+  if (!sensorStore->GetSensor() || IsGate(sensorStore)) return;
+  AddAutoCalcColumns(*dataSet, sensorStore, newStore);
+  // Other sensors may have waited for this one. Nothing can wait for what they make now: a column
+  // names sensors, and columns of its own sensor.
+  for (const auto& other : dataSet->GetDataStores<SensorStore>())
+    if (KeyOf(*other) != KeyOf(*sensorStore)) AddAutoCalcColumns(*dataSet, other, sensorStore);
+}
+
+// With `newStore`, only the columns that have waited for that one.
+void DataCollectionController::AddAutoCalcColumns(StoreCollection& dataSet,
+                                                  const std::shared_ptr<SensorStore>& sensorStore,
+                                                  const std::shared_ptr<DataStore>& newStore) {
+  const auto sensor = sensorStore->GetSensor();
+  if (!sensor || IsGate(sensorStore)) return;
+  ColumnBuilder builder(dataSet, [&](const std::string& key) {
+    return key == sensor->GetInfo()->id ? sensorStore : FindSensorStore(key);
+  });
+  const auto isNew = [&](const auto& input) {
+    return input == newStore || builder.HasBuilt(input);
+  };
+  for (const auto& info : sensor->GetCalcColumns()) {
+    CalcStoreConfig config;
+    if (builder.Describe(*info, config) &&
+        (!newStore || std::ranges::any_of(config.dependencies, isNew))) {
+      builder.Build(config);
+    } else {
+      Log("Couldn't create calculated column: " + info->id + ", missing dependent column(s)");
+    }
+  }
+}
+
+// ---- photogates
+
+bool DataCollectionController::MustKeepPhotogateColumns() const {
+  if (HasCollectedData() || mDataCollection.IsRunning()) return true;
+  // Those of an imported document were never collected here.
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  return dataSet && std::ranges::any_of(dataSet->GetQPGCalcColumns(), GroupHasData);
+}
+
+void DataCollectionController::RemoveDigitalEventsCalcColumns() {
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  if (dataSet && !MustKeepPhotogateColumns()) dataSet->RemoveQPGCalcColumns();
+}
+
+void DataCollectionController::RefreshDigitalEventsState(const SensorStores& gates) {
+  Log("****************************************");
+  Log("***** REFRESH DIGITAL EVENTS STATE *****");
+  Log("****************************************");
+  Log("***: %d photogates found\n", static_cast<int>(gates.size()));
+  RemoveDigitalEventsCalcColumns();
+  DataWorld& world = mExperiment.GetDataWorld();
+  const auto dataSet = world.GetLatestStoreCollection();
+  PhotogateTimingParams params;
+  if (!dataSet || !mDataCollection.GetModeParams(params)) return;
+  if (MustKeepPhotogateColumns()) {
+    UpdateGateMeasures(world, params);
+    FlushUpdateCaches();
+    return;
+  }
+
+  std::vector<std::shared_ptr<CalcColumnInfo>> infos;
+  if (!photogate::GetCalcColumnInfo(static_cast<int>(gates.size()), params, infos)) return;
+  // Each column that names a gate takes the next one; a column between two gates takes both.
+  size_t nextGate = 0;
+  size_t taken = 0;
+  const auto gate = [&](size_t index) { return gates[std::min(index, gates.size() - 1)]; };
+  ColumnBuilder builder(*dataSet, [&](const std::string& name) {
+    if (name != "QPG" && name != "QPG_A" && name != "QPG_B") return FindSensorStore(name);
+    taken = name == "QPG" ? 1 : 2;
+    return gate(name == "QPG" ? nextGate : name == "QPG_A" ? 0 : 1);
+  });
+  for (const auto& info : infos) {
+    CalcStoreConfig config;
+    const bool isComplete = builder.Describe(*info, config);
+    nextGate += std::exchange(taken, 0);
+    if (!isComplete) continue;
+    config.equationType = info->eqType;
+    config.coefficients = info->coefficients;
+    SetMissingConstants(world.GetConstants(), config);
+    builder.Build(config);
+  }
+}
+
+}  // namespace qor

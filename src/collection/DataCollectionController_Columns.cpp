@@ -1,0 +1,148 @@
+// The columns that the mode and the sensors need.
+
+#include <algorithm>
+#include <cmath>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/EventStore.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/dataworld/WavelengthStore.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
+#include "src/video/VideoAnalysis.h"
+
+namespace qor {
+namespace {
+
+constexpr uint32_t kRowsOfOpenRun = 1000;
+constexpr uint32_t kMostReservedRows = 1'000'000;
+
+// Only a reservation: a longer run grows as it goes.
+uint32_t RowsToReserve(const TimeGraphParams& params) {
+  if (params.continuous) return kRowsOfOpenRun;
+  const double intervals = std::trunc(params.duration / (params.delta == 0 ? 1.0 : params.delta));
+  return std::min(SaturateCast<uint32_t>(intervals + params.triggering.prestore + 1),
+                  kMostReservedRows);
+}
+
+// The columns that give a row its meaning. Each is null when it isn't there.
+struct BaseColumns {
+  explicit BaseColumns(const StoreCollection& dataSet)
+      : wavelength(dataSet.GetWavelengthStore()),
+        event(dataSet.GetFirstEventStore()),
+        time(dataSet.GetTimeStore()) {}
+
+  StoreCollection::Stores UnusedIn(CollectionMode mode) const {
+    switch (mode) {
+      case CollectionMode::kTimeBased:
+      case CollectionMode::kPhotogateTiming:
+        return {event, wavelength};
+      case CollectionMode::kEventsWithEntry:
+      case CollectionMode::kSelectedEvents:
+        return {time, wavelength};
+      case CollectionMode::kDropCounting:
+        return {event, time, wavelength};
+      case CollectionMode::kFullSpectrum:
+        return {event, time};
+      default:
+        return {};
+    }
+  }
+
+  std::shared_ptr<DataStore> wavelength, event, time;
+};
+
+}  // namespace
+
+std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
+    const std::string& name) {
+  DataWorld& world = mExperiment.GetDataWorld();
+  auto dataSet = world.GetLatestStoreCollection();
+  if (!dataSet) {
+    pp::VarDictionary description;
+    description.Set("name", name);
+    dataSet = world.CreateStoreCollection(&description, nullptr);
+    SetStoreCollection(dataSet);
+  }
+  if (!dataSet) return nullptr;
+  if ((mExperiment.IsImported() || mLoadingExperiment) &&
+      (UsesSensors() || !dataSet->GetStores().empty())) {
+    Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
+  } else if (mDataCollection.IsRunning()) {
+    mPrepareAfterRun = true;
+  } else if (mDataCollection.HasSensors() &&
+             !SensorWorld::Instance()->IsSensorAutoConnectDisabled()) {
+    FitColumnsToMode(*dataSet);
+  } else {
+    ReturnToManualColumns(*dataSet);
+  }
+  return dataSet;
+}
+
+void DataCollectionController::FitColumnsToMode(StoreCollection& dataSet) {
+  if (dataSet.CanRemoveManualXY()) dataSet.RemoveManualXY();
+  const CollectionMode mode = mDataCollection.GetMode();
+  if (mode == CollectionMode::kFullSpectrum) dataSet.ResetSelectedWavelength();
+  for (const auto& store : BaseColumns(dataSet).UnusedIn(mode))
+    if (!GroupHasData(store)) dataSet.RemoveDataStore(store);
+
+  const auto times = dataSet.GetTimeStore();
+  AddBaseColumn(dataSet);
+  if (!times) return;
+  if (TimeGraphParams params; mDataCollection.GetModeParams(params))
+    dataSet.PreallocateStores(RowsToReserve(params));
+  // Its calculated columns follow the sub-mode.
+  if (mode == CollectionMode::kPhotogateTiming) CheckAutoCalcColumns(times);
+}
+
+// Makes the base column of the mode, unless the data set has it.
+void DataCollectionController::AddBaseColumn(StoreCollection& dataSet) {
+  const BaseColumns present(dataSet);
+  TimeGraphParams timeBased;
+  PhotogateTimingParams photogate;
+  EventsModeParams events;
+  if (!present.time && mDataCollection.GetModeParams(timeBased)) {
+    CheckAutoCalcColumns(
+        dataSet.CreateTimeStore(timeBased.delta, timeBased.units, RowsToReserve(timeBased)));
+  } else if (!present.time && mDataCollection.GetModeParams(photogate)) {
+    CheckAutoCalcColumns(
+        dataSet.CreateTimeStore(photogate.delta, kQorUdmTimeUnitSeconds, kRowsOfOpenRun));
+  } else if (!present.event && mDataCollection.GetModeParams(events)) {
+    dataSet.CreateEventStore("Event", "", true);
+  } else if (!present.wavelength && mDataCollection.GetMode() == CollectionMode::kFullSpectrum) {
+    dataSet.CreateWavelengthStore();
+  }
+}
+
+// There is no sensor: the user types the values, and what only a sensor fills goes.
+void DataCollectionController::ReturnToManualColumns(StoreCollection& dataSet) {
+  if (dataSet.HasFrozenColumns() || HasCollectedData()) return;
+  if (!dataSet.GetPixelStores().empty()) return;  // a video has set it up
+  const BaseColumns base(dataSet);
+  const auto sensorColumns = {base.wavelength, base.event, base.time};
+  if (std::ranges::any_of(sensorColumns, GroupHasData)) return;
+  for (const auto& store : sensorColumns) dataSet.RemoveDataStore(store);
+  if (IsYV()) {
+    mExperiment.GetVideoAnalysis().InitNewExperiment(dataSet.GetId());
+  } else {
+    dataSet.CreateManualXY();
+  }
+}
+
+// Whether there was a sensor without a column.
+bool DataCollectionController::AddMissingSensorColumns(StoreCollection& dataSet) {
+  bool wasMissing = false;
+  for (const auto& sensor : mDataCollection.GetSensors()) {
+    if (dataSet.GetSensorStore(*sensor)) continue;
+    wasMissing = true;
+    if (const auto store = dataSet.CreateSensorStore(sensor)) CheckAutoCalcColumns(store, nullptr);
+  }
+  return wasMissing;
+}
+
+}  // namespace qor

@@ -1,0 +1,365 @@
+// Devices that are found, connected and lost, and what the client hears of them.
+
+#include <algorithm>
+#include <utility>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/collection/Notification.h"
+#include "src/devices/CalibrationStep.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceInterface.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/RPCMessageChannel.h"
+#include "src/platform/Numbers.h"
+
+namespace qor {
+namespace {
+
+DeviceManager& Manager() {
+  return *DeviceManager::Instance();
+}
+
+bool IsOnUsb(const Device& device) {
+  return device.GetTransport() == DeviceTransport::USB;
+}
+
+bool IsSpectrometer(const Device& device) {
+  return device.GetType() == DeviceType::SPEC || device.GetType() == DeviceType::SPEC_BLE;
+}
+
+// Its driver has lost it, or has been shut down.
+bool IsLost(const std::shared_ptr<Device>& device) {
+  return std::ranges::count(device->GetInterface().GetDevices(), device) == 0;
+}
+
+// Whether the application connects the device without being asked.
+bool IsTakenAutomatically(const Device& device) {
+  const DeviceType type = device.GetType();
+  if (IsKB()) return IsOnUsb(device) && type != DeviceType::SPEC;
+  if (IsXJ()) return type == DeviceType::SPEC || type == DeviceType::SOFT;
+  return IsQZ() && (type == DeviceType::SOFT || (device.IsInstrumentDevice() && IsOnUsb(device)));
+}
+
+// Whether the application works with one such device at a time.
+bool ExcludesOthers(const std::shared_ptr<Device>& device) {
+  return device->IsConnected() &&
+         (IsXJ() ? IsSpectrometer(*device) : IsQZ() && device->IsInstrumentDevice());
+}
+
+const char* OkOrFailed(bool ok) {
+  return ok ? "ok" : "failed";
+}
+
+void UpdateUsbRecord(const std::shared_ptr<Device>& device) {
+  if (IsOnUsb(*device))
+    Log("USB Device Updated: %s", Manager().UpdateDevice(device) ? "SUCCESS" : "FAILED");
+}
+
+// `name` and `notWireless` word the warnings.
+bool DisconnectWireless(const std::shared_ptr<Device>& device, const std::string& name,
+                        const char* notWireless) {
+  if (!device || IsOnUsb(*device)) {
+    Log(LogLevel::kWarning, "%s, %d: device for %s %s", "DisconnectDevice", __LINE__, name.c_str(),
+        device ? notWireless : "not found");
+    return false;
+  }
+  device->SetDelegate({});
+  return Manager().DisconnectDevice(device);
+}
+
+}  // namespace
+
+// ---- the known devices
+
+DataCollectionController::KnownDevice& DataCollectionController::Know(
+    const std::shared_ptr<Device>& device) {
+  const auto found = std::ranges::find(mDevices, device, &KnownDevice::device);
+  return found != mDevices.end() ? *found : mDevices.emplace_back(KnownDevice{device});
+}
+
+std::vector<std::shared_ptr<Device>> DataCollectionController::GetDevices() const {
+  std::vector<std::shared_ptr<Device>> devices;
+  for (const KnownDevice& known : mDevices) devices.push_back(known.device);
+  return devices;
+}
+
+std::vector<std::shared_ptr<Device>> DataCollectionController::GetActiveDevices() const {
+  auto devices = GetDevices();
+  std::erase_if(devices, [this](const auto& device) { return !IsActive(device); });
+  return devices;
+}
+
+bool DataCollectionController::IsActive(std::shared_ptr<Device> device) const {
+  const auto found = std::ranges::find(mDevices, device, &KnownDevice::device);
+  return found != mDevices.end() && found->isActive;
+}
+
+void DataCollectionController::OnDeviceAdded(std::shared_ptr<Device> device) {
+  RunOnLoop(&DataCollectionController::AddDevice, device);
+}
+
+void DataCollectionController::AddDevice(std::shared_ptr<Device> device) {
+  const bool isConnected = device->IsConnected();
+  Log(LogLevel::kNote, "%s, %d: device '%s', connected %d, sourceId %u", "OnDeviceAdded", __LINE__,
+      device->GetUniqueId().c_str(), isConnected, device->GetSourceId());
+  const auto namesake = Manager().GetDeviceForAddress(device->GetUniqueId());
+  if (namesake && namesake != device && IsLost(namesake)) RemoveDevice(namesake);
+
+  device->SetSourceId(Know(device).sourceId);
+  const bool isRequired = !isConnected || !mExperiment.IsStudentMode() || ClaimSource(*device) != 0;
+  if (isConnected) {
+    device->SetDelegate(weak_from_this());
+    if (isRequired) Know(device).isActive = true;
+  }
+  Manager().AddDevice(device);
+  if (isConnected && mExperiment.IsImported()) UpdateDocumentSourceID(device);
+  Log("%s, %d: required %d, canConfigure %d", "OnDeviceAdded", __LINE__, isRequired,
+      mDeviceAutoConnect.load());
+  if (isRequired && mDeviceAutoConnect) QueueReconfigureDevices();
+}
+
+void DataCollectionController::OnDeviceRemoved(std::shared_ptr<Device> device) {
+  RunOnLoop(&DataCollectionController::RemoveDevice, device);
+}
+
+void DataCollectionController::RemoveDevice(std::shared_ptr<Device> device) {
+  mExperiment.GetUdm().ReleaseRequiredDevice(device->GetSourceId());
+  Manager().RemoveDevice(device);
+  if (IsActive(device)) {
+    const bool isDisconnected = DisconnectDevice(device);
+    Log("Device Disconnected: %s [%s]", OkOrFailed(isDisconnected), toString(*device).c_str());
+  } else if (device->IsConnected()) {
+    device->Disconnect(true);  // an earlier experiment has connected it
+  }
+  std::erase_if(mDevices, [&](const KnownDevice& known) { return known.device == device; });
+  if (mDeviceAutoConnect) QueueReconfigureDevices();
+}
+
+// Those that went while no experiment listened, or another one.
+void DataCollectionController::RemoveLostDevices() {
+  for (const auto& devices : {GetDevices(), Manager().GetAllDevices()})
+    for (const auto& device : devices)
+      if (IsLost(device)) RemoveDevice(device);
+}
+
+// ---- connecting
+
+void DataCollectionController::SearchForDevices() {
+  SensorWorld::Instance()->SearchForDevices();
+}
+
+void DataCollectionController::CanConfigure(bool allowed) {
+  mDeviceAutoConnect = allowed || IsXJ();
+  ReconfigDeviceAutoConnect(false);
+}
+
+void DataCollectionController::QueueReconfigureDevices() {
+  mMessageLoop.PostWork(Task(&DataCollectionController::ReconfigDeviceAutoConnect, false));
+}
+
+void DataCollectionController::ReconfigDeviceAutoConnect(bool force) {
+  if (mSuspended || (!force && !mDeviceAutoConnect)) return;
+  if (std::ranges::any_of(GetActiveDevices(), ExcludesOthers)) return;
+  for (const auto& device : GetDevices()) {
+    if (IsActive(device) || !IsTakenAutomatically(*device)) continue;
+    Log("Attempting to connect: " + toString(*device) + "\n");
+    device->SetDelegate(weak_from_this());
+    const bool isConnected = ConnectDevice(device);
+    Log("Device Connected: %s", OkOrFailed(isConnected));
+    if (!isConnected) device->SetDelegate({});
+    if (!IsKB()) return;
+  }
+}
+
+bool DataCollectionController::ConnectDevice(std::shared_ptr<Device> device) {
+  if (IsActive(device)) return false;
+  Log("Attempting to connnect to: " + device->GetLabel());
+  const bool isConnected = device->Connect(true);
+  Log("Connected %s", OkOrFailed(isConnected));
+  if (!isConnected) return false;
+  Know(device).isActive = true;
+  DeviceConnectionChanged(device);
+  UpdateUsbRecord(device);
+  UpdateDocumentSourceID(device);
+  return true;
+}
+
+bool DataCollectionController::DisconnectDevice(std::shared_ptr<Device> device) {
+  if (!IsActive(device)) return false;
+  Log("Attempting to disconnect: " + device->GetLabel());
+  const bool isDisconnected = device->Disconnect(true);
+  Log("Disconnected %s", OkOrFailed(isDisconnected));
+  Know(device).isActive = false;
+  if (!isDisconnected) return false;
+  DeviceConnectionChanged(device);
+  UpdateUsbRecord(device);
+  return true;
+}
+
+bool DataCollectionController::ConnectBluetoothDevice(int deviceId) {
+  return ConnectWireless(Manager().GetDeviceForId(deviceId));
+}
+
+bool DataCollectionController::ConnectBluetoothDevice(const std::string& address) {
+  return ConnectWireless(Manager().GetDeviceForAddress(address));
+}
+
+bool DataCollectionController::ConnectWireless(const std::shared_ptr<Device>& device) {
+  // One that is connected keeps its observer.
+  if (!device || device->IsConnected()) return false;
+  device->SetDelegate(weak_from_this());
+  if (!Manager().ConnectBluetoothDevice(Manager().GetIdForDevice(device))) {
+    device->SetDelegate({});
+    return false;
+  }
+  Know(device).isActive = true;
+  UpdateDocumentSourceID(device);
+  return true;
+}
+
+bool DataCollectionController::DisconnectDevice(int deviceId) {
+  return DisconnectWireless(Manager().GetDeviceForId(deviceId), "id " + std::to_string(deviceId),
+                            "is not a BT device");
+}
+
+bool DataCollectionController::DisconnectDevice(const std::string& address) {
+  return DisconnectWireless(Manager().GetDeviceForAddress(address), "address '" + address + "'",
+                            "is not BT device");
+}
+
+// ---- commands
+
+std::string DataCollectionController::GetHXLMap(int deviceId) {
+  const auto device = Manager().GetDeviceForId(deviceId);
+  return device ? device->SensorMap() : "";
+}
+
+bool DataCollectionController::WriteDeviceAttributeValues(
+    int deviceId, const std::vector<std::pair<int, double>>& values) {
+  const auto device = Manager().GetDeviceForId(deviceId);
+  if (!device) return false;
+  Log("WriteAllDeviceAttributeValues: Executing on device %d", deviceId);
+  if (!device->WriteDeviceAttributeValues(values, false)) return false;
+  DeviceAttributesChanged(device);
+  return true;
+}
+
+// ---- what devices report
+
+void DataCollectionController::OnDeviceInfoChanged(std::shared_ptr<Device> device) {
+  Manager().UpdateDevice(device);
+}
+
+void DataCollectionController::OnSpecSettingsUpdated(std::shared_ptr<Device> device) {
+  if (UsbDeviceDesc record; Manager().GetUsbDevice(device, record)) OnUsbDeviceUpdated(record);
+  if (BluetoothDeviceDesc record; Manager().GetBluetoothDevice(device, record))
+    OnBluetoothDeviceUpdated(record);
+}
+
+// On the loop, to come after the "sensor-ready" of the device's sensors.
+void DataCollectionController::OnChildEnumerationComplete(std::shared_ptr<Device> device) {
+  RunOnLoop(&DataCollectionController::ReportEnumeration, device);
+}
+
+void DataCollectionController::ReportEnumeration(std::shared_ptr<Device> device) {
+  pp::VarDictionary params;
+  params.Set("id", Manager().GetIdForDevice(device));
+  SendNotification("device-sensor-enum-completed", params);
+}
+
+void DataCollectionController::OnCalibrationStepResult(std::shared_ptr<Device> device,
+                                                       std::shared_ptr<CalibrationStep> step) {
+  const auto value = SaturateCast<int32_t>(step->GetResultValue());
+  pp::VarDictionary result;
+  result.Set("value", value);
+  result.Set("success", step->GetResultSuccess());
+  if (const auto input = std::dynamic_pointer_cast<InputCalibrationStep>(step))
+    result.Set("inputValue", SaturateCast<int32_t>(input->GetInputValue()));
+  pp::VarDictionary params;
+  params.Set("id", Manager().GetIdForDevice(device));
+  params.Set("result", result);
+  Log("step result %d, value %d", step->GetResultSuccess(), value);
+  Notify("devmgr:calibration-step-result", params);
+}
+
+void DataCollectionController::OnDeviceError(Device& device, DeviceError error) {
+  pp::VarDictionary params;
+  params.Set("deviceType", toString(device.GetType()));
+  params.Set("deviceName", device.GetUniqueId());
+  params.Set("errorStr", toString(error));
+  params.Set("errorCode", static_cast<int32_t>(error));
+  Notify("device-error", params);
+
+  if (error == DeviceError::BUFFER_OVERFLOW || error == DeviceError::DROPPED_MEASUREMENT) {
+    Log("Don't disconnect just because of an communication error.");
+    device.SetError(DeviceError::NONE);
+  } else if (const auto owned = device.weak_from_this().lock();
+             owned && device.GetTransport() == DeviceTransport::BLE) {
+    // Never at once: the caller is in the middle of something with the device.
+    mMessageLoop.PostWork(Task(&DataCollectionController::DisconnectAfterError, owned));
+  }
+}
+
+void DataCollectionController::DisconnectAfterError(std::shared_ptr<Device> device) {
+  DisconnectDevice(Manager().GetIdForDevice(device));
+}
+
+void DataCollectionController::DeviceAttributesChanged(std::shared_ptr<Device> device) {
+  Manager().UpdateDevice(device);
+  pp::VarDictionary params;
+  SetUnlessEmpty(params, "deviceAttributes", device->GetDeviceAttributesArray());
+  params.Set("deviceId", Manager().GetIdForDevice(device));
+  Notify("devmgr:device-attributes-changed", params);
+}
+
+void DataCollectionController::DeviceConnectionChanged(std::shared_ptr<Device> device) {
+  pp::VarDictionary params;
+  if (UsbDeviceDesc record; Manager().GetUsbDevice(device, record)) params = record.GetDictionary();
+  if (BluetoothDeviceDesc record; Manager().GetBluetoothDevice(device, record))
+    params = record.GetDictionary();
+  Notify("device-connection-changed", params);
+}
+
+// ---- what the device manager reports
+
+void DataCollectionController::OnBluetoothAvailable(bool available) {
+  pp::VarDictionary params;
+  params.Set("available", available);
+  Notify("devmgr:bluetooth-available", params);
+}
+
+void DataCollectionController::OnBluetoothDeviceAdded(const BluetoothDeviceDesc& record) {
+  Notify("devmgr:bluetooth-device-discovered", record.GetDictionary());
+}
+
+void DataCollectionController::OnBluetoothDeviceUpdated(const BluetoothDeviceDesc& record) {
+  Notify("devmgr:bluetooth-device-updated", record.GetDictionary());
+}
+
+void DataCollectionController::OnBluetoothDeviceRemoved(const BluetoothDeviceDesc& record) {
+  pp::VarDictionary params;
+  params.Set("id", record.id);
+  params.Set("_name", record.deviceName);
+  params.Set("_address", record.address);
+  Notify("devmgr:bluetooth-device-removed", params);
+}
+
+void DataCollectionController::OnUsbDeviceAdded(const UsbDeviceDesc& record) {
+  Notify("devmgr:usb-device-added", record.GetDictionary());
+}
+
+void DataCollectionController::OnUsbDeviceUpdated(const UsbDeviceDesc& record) {
+  Notify("devmgr:usb-device-updated", record.GetDictionary());
+}
+
+void DataCollectionController::OnUsbDeviceRemoved(const UsbDeviceDesc& record) {
+  pp::VarDictionary params;
+  params.Set("id", record.id);
+  Notify("devmgr:usb-device-removed", params);
+}
+
+}  // namespace qor

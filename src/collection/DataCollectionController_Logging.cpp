@@ -1,0 +1,153 @@
+// Runs that devices log on their own.
+
+#include <ctime>
+#include <exception>
+#include <map>
+#include <string>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/devices/Device.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Logger.h"
+#include "src/host/RPCMessageChannel.h"
+#include "src/host/UdmRecord.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// Names a logged run by its device and its start, in milliseconds since 1970.
+std::string RunLabel(const std::string& deviceName, const std::string& deviceId, int64_t start) {
+  const std::time_t seconds = start / 1000;
+  std::tm local;
+  char stamp[100];
+  const size_t length =
+      localtime_r(&seconds, &local) ? std::strftime(stamp, sizeof stamp, "%x %X", &local) : 0;
+  return deviceName + " " + deviceId + ", " + std::string(stamp, length);
+}
+
+// Adds to the data set's name where it was logged, if all of it was logged by one device.
+void LabelWithOrigin(DataWorld& world, const StoreCollection& dataSet) {
+  constexpr char kOperation[] = "RetrieveRemoteData";
+  const uint32_t document = dataSet.GetDocumentId();
+  std::map<std::string, std::string> labels;  // by the device's id
+  for (const auto& store : dataSet.GetDataStores<SensorStore>()) {
+    UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
+    if (!qor_udm_datacolumn_get_info(document, store->GetColumnId(), column.Clear())) {
+      Log(LogLevel::kWarning, "%s, %d: failed to get info for colId %d", kOperation, __LINE__,
+          static_cast<int>(store->GetColumnId()));
+    } else if (column->origin_timestamp != 0) {
+      const std::string id = UdmText(column->origin_id);
+      labels.emplace(id, RunLabel(UdmText(column->origin_name), id,
+                                  static_cast<int64_t>(column->origin_timestamp)));
+    }
+  }
+  if (labels.size() > 1)
+    Log("%s, %d: dataset contains data from multiple remote sesssion", kOperation, __LINE__);
+  if (labels.size() != 1) return;
+
+  UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> info;
+  qor_udm_dataset_get_info(document, dataSet.GetId(), info.Clear());
+  const std::string name = UdmText(info->name);
+  const std::string& label = labels.begin()->second;
+  if (!world.ChangeDataSetName(dataSet.GetId(), name.empty() ? label : name + " [" + label + "]"))
+    Log(LogLevel::kWarning, "%s, %d: failed to update dataset name in UDM", kOperation, __LINE__);
+}
+
+// Passes the device's progress on to the client while it exists.
+class ProgressReports {
+ public:
+  explicit ProgressReports(Device& device) : mDevice(device) {
+    mDevice.SetRetrievalProgressCallback(
+        [](int progress) { SendNotification("devmgr:retrieval-progress", progress); });
+  }
+  ~ProgressReports() { mDevice.SetRetrievalProgressCallback({}); }
+  ProgressReports(const ProgressReports&) = delete;
+  ProgressReports& operator=(const ProgressReports&) = delete;
+
+ private:
+  Device& mDevice;
+};
+
+}  // namespace
+
+void DataCollectionController::PrepareSensorColumnsForRemoteLogging() {
+  const auto dataSet = GetCurrentDataSet();
+  if (!dataSet) return;
+  for (const auto& sensor : mDataCollection.GetSensors()) {
+    const auto device = sensor->GetDevice();
+    const auto store = dataSet->GetSensorStore(*sensor);
+    if (!store || !IsActive(device)) continue;
+    const OfflineLoggingStatus status = device->GetOfflineLoggingStatus();
+    if (status == OfflineLoggingStatus::READY || status == OfflineLoggingStatus::WAITING)
+      FreezeColumn(store->GetColumnId(), true);
+  }
+}
+
+bool DataCollectionController::PrepareRemoteLogging(const TimeGraphParams& config, int deviceId) {
+  return mDataCollection.PrepareRemoteLogging(config, deviceId);
+}
+
+bool DataCollectionController::DeleteRemoteData(int deviceId) {
+  return mDataCollection.DeleteRemoteData(deviceId);
+}
+
+bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
+                                                  bool deleteAfterwards) {
+  const auto device = DeviceManager::Instance()->GetDeviceForId(deviceId);
+  if (!device) {
+    Log(LogLevel::kError,
+        "DataCollectionController::RetrieveRemoteData(): could not find device %d", deviceId);
+    return false;
+  }
+  if (mDataCollection.IsRunning()) {
+    Log(LogLevel::kError, "%s, %d: two runs would fill one data set", __func__, __LINE__);
+    return false;
+  }
+  const auto dataSet = GetCurrentDataSet();
+  if (!dataSet || dataSet->HasData()) {
+    if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);
+    const auto start = static_cast<int64_t>(device->GetOfflineStartTime());
+    pp::VarDictionary description;
+    description.Set("name",
+                    "[" + RunLabel(device->GetOrderCode(), device->GetSerialNumber(), start) + "]");
+    CreateNewDataSet(description);
+  }
+  const ProgressReports progress(*device);
+  return mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards) &&
+         DistributeRemoteData();
+}
+
+bool DataCollectionController::DistributeRemoteData() {
+  try {
+    const RowReportPause pause(*this);
+    if (mDataCollection.DistributeRemoteData()) mHasCollected = true;
+  } catch (const std::exception& error) {
+    Log(LogLevel::kError, "%s", error.what());
+  }
+  if (const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection())
+    for (const auto& store : dataSet->GetStores()) UpdateDataForColumn(store, 0, store->GetCount());
+  return true;
+}
+
+bool DataCollectionController::DetachRemoteDevices() {
+  const auto devices = SensorWorld::Instance()->GetRemoteLoggingDevices();
+  if (devices.empty()) {
+    Log(LogLevel::kWarning, "%s, %d: no remote collecting devices present", __func__, __LINE__);
+    return false;
+  }
+  bool areAllDetached = true;
+  for (const auto& device : devices) {
+    device->SetDelegate({});
+    if (device->GetTransport() != DeviceTransport::USB)
+      areAllDetached &= DeviceManager::Instance()->DisconnectDevice(device);
+  }
+  if (areAllDetached) OnCollectionEnded();
+  return areAllDetached;
+}
+
+}  // namespace qor

@@ -1,0 +1,210 @@
+// A run from its start to its end, and what it delivers.
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/devices/Data.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// What the columns of the sensors, and those calculated from them, would hold, by column id.
+std::map<uint32_t, double> ProcessRawEventData(const StoreCollection& dataSet,
+                                               const std::map<int, std::shared_ptr<Data>>& kept) {
+  std::map<uint32_t, double> values;
+  for (const auto& [sensorId, data] : kept) {
+    const auto store = dataSet.GetSensorStore(static_cast<uint32_t>(sensorId));
+    if (!store) {
+      Log("DataCollectionController::ProcessRawEventData: Failed to find store for sensorId=%d",
+          sensorId);
+      continue;
+    }
+    const auto sensor = store->GetSensor();
+    const auto conversion = sensor ? sensor->GetActiveConversion() : nullptr;
+    const double value = conversion ? conversion->Convert(ValueOf(*data)) : ValueOf(*data);
+    values.emplace(store->GetColumnId(), value);
+    const int columnId = static_cast<int>(store->GetColumnId());
+    if (!dataSet.ComputeCalcColumnsForValue(columnId, value, values))
+      Log("DataCollectionController::ProcessRawEventData: Failed to compute calc columns for "
+          "event, storeId=%d",
+          columnId);
+  }
+  return values;
+}
+
+}  // namespace
+
+// ---- starting and stopping
+
+bool DataCollectionController::StartCollection() {
+  TimeGraphParams params;
+  const bool isTimeBased = mDataCollection.GetModeParams(params);
+  if (isTimeBased && params.delta > 0) {
+    Udm& udm = mExperiment.GetUdm();
+    udm.SetSmallestActualDelta(udm.GetSmallerDelta(params.delta));
+  }
+  mStopAfterSpectrum = false;
+  if (!mDataCollection.IsRunning()) {
+    mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
+    // An imported data set, for one, was never fitted to the mode, and would drop every sample.
+    const auto dataSet = GetDataSetToFill();
+    if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
+  }
+  if (isTimeBased && params.remoteLogging) {
+    PrepareSensorColumnsForRemoteLogging();
+  } else if (!mSuspended) {
+    SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
+    DisableDeviceAutoConnect();
+  }
+
+  if (!mDataCollection.Prepare() || !mDataCollection.Start()) {
+    Log("Collection Failed to Start…");
+    AfterRun();
+    return false;
+  }
+  Log("Collecting Measurements…");
+  mHasCollected = true;
+  mExperiment.ReportAgeOnce(true);
+  Notify("collection-started");
+  return true;
+}
+
+void DataCollectionController::StopCollection() {
+  mStopAfterSpectrum = mWaitingForSpectrum && CanSpectrumStillCome();
+  if (mStopAfterSpectrum) {
+    Log("DCC::StopCollection() called, but still waiting for spectrum data.");
+    return;
+  }
+  if (mDataCollection.Stop()) {
+    Log("Measurements Stopped");
+    AfterRun();
+  }
+  mExperiment.ReportAgeOnce(false);
+}
+
+bool DataCollectionController::CanSpectrumStillCome() const {
+  const auto measuresSpectra = [](const auto& sensor) {
+    return sensor->IsSpectrumDataMode() && sensor->IsCollecting();
+  };
+  return mDataCollection.IsRunning() &&
+         mDataCollection.GetMode() == CollectionMode::kFullSpectrum &&
+         std::ranges::any_of(mDataCollection.GetSensors(), measuresSpectra);
+}
+
+// For when the spectrum has come, or may not come any more.
+void DataCollectionController::StopIfPending() {
+  if (mStopAfterSpectrum) StopCollection();
+}
+
+// Waits for no spectrum, and leaves alone the devices that log on their own.
+void DataCollectionController::EndLocalRun() {
+  if (mDataCollection.StopLocalRun()) AfterRun();
+}
+
+// Takes up what has rested during a run. Harmless when that was done already.
+void DataCollectionController::AfterRun() {
+  if (mDataCollection.IsRunning() || mClosing) return;
+  mWaitingForSpectrum = false;
+  mStopAfterSpectrum = false;
+  mExperiment.ReportAgeOnce(false);
+  ApplySensorAutoConnect();
+  CanConfigure(true);
+  if (std::exchange(mPrepareAfterRun, false)) PrepareForSettings();
+  if (std::exchange(mRecomputeAfterRun, false))
+    RecomputeCollectionParams(mDataCollection.GetSensors());
+}
+
+bool DataCollectionController::KeepValues(uint64_t timestamp,
+                                          std::pair<int, bool> accumulateAndAverage) const {
+  return mDataCollection.KeepValues(timestamp, accumulateAndAverage);
+}
+
+bool DataCollectionController::CancelKeep() const {
+  return mDataCollection.CancelKeep();
+}
+
+// ---- measurements
+
+std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetToFill() {
+  return mInExperiment ? GetCurrentDataSet() : nullptr;
+}
+
+void DataCollectionController::OnSensorData(std::shared_ptr<Sensor> sensor,
+                                            const std::shared_ptr<Data>* data, int count) {
+  const auto dataSet = GetDataSetToFill();
+  if (!dataSet || count <= 0) return;
+  if (IsQZ() && dataSet->GetRowCount() == 0 && sensor->IsGCDevice())
+    Notify("gc-collection-started");
+  for (int i = 0; i < count; ++i) dataSet->AddSensorTimedData(sensor, data[i]);
+}
+
+void DataCollectionController::OnSensorFastData(std::shared_ptr<Sensor> sensor,
+                                                std::vector<std::shared_ptr<Data>> data) {
+  if (const auto dataSet = GetDataSetToFill())
+    for (const auto& each : data) dataSet->AddSensorTimedData(sensor, each);
+}
+
+void DataCollectionController::OnDropCountingData(std::shared_ptr<Sensor> sensor,
+                                                  std::shared_ptr<Data> drop,
+                                                  const std::vector<SensorData>& others) {
+  if (const auto dataSet = GetDataSetToFill()) dataSet->AppendVolumeData(sensor, drop, others);
+}
+
+void DataCollectionController::OnDigitalEventData(std::shared_ptr<Sensor> sensor,
+                                                  std::shared_ptr<Data> event,
+                                                  const std::vector<SensorData>& others) {
+  if (const auto dataSet = GetDataSetToFill()) dataSet->AddDigitalEventData(sensor, event, others);
+}
+
+void DataCollectionController::OnFullSpectrumData(std::shared_ptr<Sensor> sensor,
+                                                  std::shared_ptr<Data> spectrum) {
+  if (const auto dataSet = GetDataSetToFill()) dataSet->AddFullSpectrumData(sensor, spectrum);
+  // On the loop, as stopping waits for this thread.
+  if (mWaitingForSpectrum.exchange(false)) RunOnLoop(&DataCollectionController::StopIfPending);
+}
+
+void DataCollectionController::OnKeepDataReady(const std::map<int, std::shared_ptr<Data>>& kept) {
+  pp::VarDictionary values;
+  if (const auto dataSet = GetCurrentDataSet())
+    for (const auto& [columnId, value] : ProcessRawEventData(*dataSet, kept))
+      values.Set(std::to_string(columnId), value);
+  pp::VarDictionary params;
+  params.Set("values", values);
+  Notify("keep-values-ready", params);
+}
+
+// ---- how far the run has come
+
+void DataCollectionController::OnPrestoreReached() {
+  Notify("prestore-reached");
+}
+
+void DataCollectionController::OnTriggerReached() {
+  Notify("trigger-reached");
+}
+
+void DataCollectionController::OnCompleteCollection() {
+  Notify("complete-collection");
+}
+
+void DataCollectionController::OnCollectionEnded() {
+  if (const auto dataSet = GetCurrentDataSet()) {
+    dataSet->UpdateEndOfCollectionCalcColumns();
+    FlushRows();
+  }
+  Notify("collection-ended");
+  // A run may end by itself, and no stop may ever follow.
+  RunOnLoop(&DataCollectionController::AfterRun);
+}
+
+}  // namespace qor

@@ -1,0 +1,233 @@
+// Sensors that come, go, change and show their readings.
+
+#include <algorithm>
+#include <utility>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/collection/Notification.h"
+#include "src/collection/SensorDictionaries.h"
+#include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataWorld.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
+#include "src/devices/Data.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
+#include "src/experiment/Experiment.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
+#include "src/sensors/Sensor.h"
+
+namespace qor {
+namespace {
+
+// The potential of a voltammetry instrument, by either of the two numbers that it may report.
+bool IsVoltammetryPotential(const Sensor& sensor) {
+  const int autoId = sensor.GetInfo()->autoId;
+  const auto channel = sensor.GetChannel();
+  return autoId == 565 || (autoId == 547 && channel && channel->GetSensorUnit().starts_with("mV"));
+}
+
+pp::VarDictionary UniqueIdOf(const Sensor& sensor) {
+  pp::VarDictionary params;
+  params.Set("uniqueId", Id(sensor.GetId()));
+  return params;
+}
+
+}  // namespace
+
+// ---- coming and going
+
+void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
+  pp::VarDictionary params = GetSensorSettingsDict(*sensor);
+  params.Set("autoId", sensor->GetAutoId());
+  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
+  params.Set("sensorInfo", GetSensorInfoDict(*sensor->GetInfo()));
+  // First, so that the client knows the sensor when it hears of its column.
+  Notify("sensor-added", params);
+  RunOnLoop(&DataCollectionController::AddSensor, sensor);
+}
+
+void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
+  Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
+  // A removal that happens on the loop overtakes this.
+  if (!sensor->HasChannel() || mSuspended) return;
+  Enlist(sensor);
+  const auto dataSet = PrepareStoreCollection("");
+  if (!dataSet) return;
+  const bool isNew = !dataSet->GetSensorStore(*sensor);
+  Log("Existing store for sensor: %s", isNew ? "NO" : "YES");
+  if (IsQZ() && IsVoltammetryPotential(*sensor))
+    AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeCyclicVoltammetry);
+  if (isNew) RecomputeCollectionParams(mDataCollection.GetSensors());
+
+  // A column that was there takes the sensor, which takes the column's unit and wavelength.
+  const auto store = dataSet->CreateSensorStore(sensor);
+  if (mDataCollection.GetMode() == CollectionMode::kFullSpectrum)
+    dataSet->ResetSelectedWavelength();
+  if (isNew && store) CheckAutoCalcColumns(store, nullptr);
+
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("name", sensor->GetName());
+  Notify("sensor-ready", params);
+
+  Log("OnSensorAdded, %d", 1638);
+  DistributeRemoteData();
+}
+
+// From now on the sensor takes part in runs, and the client hears when it changes.
+void DataCollectionController::Enlist(const std::shared_ptr<Sensor>& sensor) {
+  if (std::ranges::count(mDataCollection.GetSensors(), sensor) > 0) return;
+  Log("Adding Sensor to DataCollection: success %d", mDataCollection.AddSensor(sensor));
+  if (const auto self = shared_from_this(); !sensor->GetDelegates().Contains(self))
+    sensor->GetDelegates().Append(self);
+  // Its channel had no sensor when the user enabled it again, so the document wasn't told.
+  const Sensor::Record record = sensor->GetRecord();
+  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> info;
+  const auto channel = sensor->GetChannel();
+  if (qor_udm_sensor_get_info(record.documentId, record.sensorId, info.Clear()) && info->offline &&
+      channel && channel->IsEnabled())
+    DeviceManager::UpdateChannelUDM(sensor, true);
+}
+
+// Those that were announced to an earlier experiment.
+void DataCollectionController::EnlistAttachedSensors() {
+  for (const auto& sensor : SensorWorld::Instance()->GetSensors()) Enlist(sensor);
+}
+
+// Without a word, and their columns stay.
+void DataCollectionController::DismissSensors() {
+  for (const auto& sensor : mDataCollection.GetSensors()) {
+    sensor->GetDelegates().Remove(shared_from_this());
+    mDataCollection.RemoveSensor(sensor);
+  }
+}
+
+void DataCollectionController::OnSensorRemoved(std::shared_ptr<Sensor> sensor) {
+  // The list may still hold sensors whose removal waits on the loop.
+  const auto remains = [&](const auto& other) { return other != sensor && other->HasChannel(); };
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("haveSensors", std::ranges::any_of(mDataCollection.GetSensors(), remains));
+  RunOnLoop(&DataCollectionController::RemoveSensor, sensor, sensor->GetDevice());
+  Notify("sensor-removed", params);
+}
+
+void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
+                                            std::shared_ptr<Device> device) {
+  sensor->GetDelegates().Remove(shared_from_this());
+  DeviceManager::Instance()->UpdateDevice(device);
+  const bool wasListed = mDataCollection.RemoveSensor(sensor);
+  Log("Removing Sensor from DataCollection: success %d\n", wasListed);
+  // Then its id is that of another document, or its column was never made.
+  if (!wasListed) return;
+  const bool hasSensors = mDataCollection.HasSensors();
+  // Before the column is judged: the end of a run may still bring values.
+  if (!hasSensors) EndLocalRun();
+  StopIfPending();
+
+  const auto dataSet = GetCurrentDataSet();
+  if (!dataSet) return;
+  const auto store = dataSet->GetSensorStore(*sensor);
+  if (store && !store->IsFrozen() && !GroupHasData(store))
+    Log("Sensor Removed from store collection: %d", dataSet->RemoveDataStore(store));
+
+  if (hasSensors) {
+    RecomputeCollectionParams(mDataCollection.GetSensors());
+  } else if (!mExperiment.IsImported() && !mLoadingExperiment) {
+    ReturnToManualColumns(*dataSet);
+  }
+}
+
+void DataCollectionController::OnSensorOnline(std::shared_ptr<Sensor> sensor) {
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  DeviceManager& manager = *DeviceManager::Instance();
+  const auto channel = sensor->GetChannel();
+  const auto device = sensor->GetDevice();
+  if (channel && device) {
+    manager.UpdateDevice(device);
+    SetUnlessEmpty(params, "calibrationProcesses", device->GetCalibrationProcessesArray(sensor));
+    SetUnlessEmpty(params, "deviceAttributes", device->GetDeviceAttributesArray());
+    params.Set("channelId", channel->GetSensorNumber());
+  }
+  params.Set("deviceId", manager.GetIdForDevice(device));
+  Notify("sensor-online", params);
+}
+
+void DataCollectionController::OnSensorOffline(std::shared_ptr<Sensor> sensor) {
+  RunOnLoop(&DataCollectionController::RemoveOfflineSensor, sensor);
+  Notify("sensor-offline", UniqueIdOf(*sensor));
+}
+
+void DataCollectionController::RemoveOfflineSensor(std::shared_ptr<Sensor> sensor) {
+  Log("Removing Offline Sensor from DataCollection: %s\n",
+      mDataCollection.RemoveSensor(sensor) ? "ok" : "fail");
+}
+
+// ---- changes
+
+void DataCollectionController::OnSensorIdChanged(std::shared_ptr<Sensor> sensor, unsigned oldId) {
+  pp::VarDictionary params = GetSensorDict(*sensor);
+  params.Set("oldId", Id(oldId));
+  Notify("sensor-id-changed", params);
+}
+
+void DataCollectionController::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
+  Notify("sensor-calibration-changed", params);
+}
+
+void DataCollectionController::OnPropertiesChanged(Sensor& sensor) {
+  Notify("sensor-property-change", GetSensorSettingsDict(sensor));
+}
+
+// ---- live values
+
+void DataCollectionController::OnSensorLiveValue(std::shared_ptr<Sensor> sensor,
+                                                 std::shared_ptr<Data> data) {
+  if (!mInExperiment) return;
+  {
+    MutexLock lock(mLiveValuesMutex);
+    if (!mLiveValues.insert_or_assign(sensor.get(), std::move(data)).second) return;
+  }
+  RunOnLoop(&DataCollectionController::ShowLiveValue, sensor);
+}
+
+void DataCollectionController::ShowLiveValue(std::shared_ptr<Sensor> sensor) {
+  std::shared_ptr<Data> data;
+  {
+    MutexLock lock(mLiveValuesMutex);
+    data = std::move(mLiveValues.extract(sensor.get()).mapped());
+  }
+  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto store = dataSet ? dataSet->GetSensorStore(*sensor) : nullptr;
+  if (!store) return;
+  if (data->kind == Data::kPoints) SensorLiveSpectrum(sensor, data->points);
+
+  const auto conversion = sensor->GetActiveConversion();
+  // The data set hands it on to the calculated columns.
+  store->SetLatest(conversion ? conversion->Convert(ValueOf(*data)) : ValueOf(*data));
+  OnLiveReadoutChanged(store);
+  for (const auto& calculated : dataSet->GetDataStores<CalcStore>())
+    if (calculated->IsDependentStore(store)) OnLiveReadoutChanged(calculated);
+}
+
+void DataCollectionController::SensorLiveSpectrum(
+    std::shared_ptr<Sensor> sensor, const std::vector<std::pair<double, double>>& points) {
+  pp::VarArray spectrum;
+  for (const auto& [x, y] : points) spectrum.Append(pp::VarArray(std::vector<pp::Var>{x, y}));
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("spectrum", spectrum);
+  Notify("sensor-live-spectrum", params);
+}
+
+void DataCollectionController::OnSensorLiveVoltageValue(std::shared_ptr<Sensor> sensor,
+                                                        std::shared_ptr<Data> data) {
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("value", data->rawValue);
+  Notify("sensor-live-voltage", params);
+}
+
+}  // namespace qor

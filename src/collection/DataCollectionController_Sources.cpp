@@ -1,0 +1,158 @@
+// Devices as the sources of the document, and the channels that the document wants of them.
+
+#include <set>
+#include <string>
+
+#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
+#include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/Udm.h"
+#include "src/host/Application.h"
+#include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
+
+namespace qor {
+namespace {
+
+// Each row is for the device types up to and including its own.
+constexpr struct {
+  DeviceType lastType;
+  QorUdmSourceType source;
+} kSourceTypes[] = {
+    {DeviceType::DRAVIK_STREAM_RFCOMM, kQorUdmSourceDravik},
+    {DeviceType::FEN_TEMP, kQorUdmSourceUSBDirectTemp},
+    {DeviceType::FEN_MOTION, kQorUdmSourceMorrow},
+    {DeviceType::FEN_LINK, kQorUdmSourceVantle},
+    {DeviceType::BLE, kQorUdmSourceGenericBLE},
+    {DeviceType::FEN_DIRECT, kQorUdmSourceFenDirect},
+    {DeviceType::FEN_DIRECT_BLE, kQorUdmSourceFenDirectBLE},
+    {DeviceType::FEN_DIRECT_INSTRUMENT, kQorUdmSourceFenDirect},
+    {DeviceType::FEN_DIRECT_INSTRUMENT_BLE, kQorUdmSourceFenDirectBLE},
+    {DeviceType::SPEC_BLE, kQorUdmSourceOceanOptics},
+    {DeviceType::GC_BLE, kQorUdmSourceOrvelGC},
+    {DeviceType::HXL_CVS_BLE, kQorUdmSourceCVS},
+    {DeviceType::SOFT, kQorUdmSourceSoft},
+};
+
+QorUdmSourceType SourceTypeOf(const Device& device) {
+  for (const auto& row : kSourceTypes)
+    if (device.GetType() <= row.lastType) return row.source;
+  return kQorUdmSourceUnknown;
+}
+
+bool IsNamedByOrderCode(QorUdmSourceType type) {
+  return type == kQorUdmSourceGenericBLE || type == kQorUdmSourceFenDirect ||
+         type == kQorUdmSourceFenDirectBLE;
+}
+
+// 0 when the document refuses.
+uint32_t AddSource(uint32_t documentId, const Device& device) {
+  const DeviceInfo info = device.GetInfo();
+  _QorUdmSourceInfo source;  // owns nothing
+  source.type = SourceTypeOf(device);
+  if (IsNamedByOrderCode(source.type)) {
+    source.name = info.orderCode.c_str();
+    source.full_name = info.productName.c_str();
+  }
+  return qor_udm_source_add(documentId, &source);
+}
+
+// The numbers of the channels that the document has in use on a source.
+std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
+  std::set<int> channels;
+  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> sensor;
+  const uint32_t count = qor_udm_sensor_count(documentId);
+  for (uint32_t n = 0; n < count; ++n) {
+    const uint32_t id = qor_udm_sensor_get_nth(documentId, n);
+    if (!qor_udm_sensor_get_info(documentId, id, sensor.Clear()) || sensor->source_id != sourceId ||
+        sensor->offline)
+      continue;
+    const int channel = static_cast<int>(sensor->channel);
+    Log("%s, %d: active channel %d, selectedWavelength %f", "SetupDeviceChannelsFromUDM", __LINE__,
+        channel, sensor->ocean_optics_wavelength);
+    channels.insert(channel);
+  }
+  return channels;
+}
+
+// Switches the channels as `isWanted` says of each. The client hears of the device once.
+template <class IsWanted>
+void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& isWanted) {
+  DeviceManager& manager = *DeviceManager::Instance();
+  const int32_t deviceId = manager.GetIdForDevice(device);
+  device->FreezeNotifications();
+  for (const DeviceChild* channel : device->GetChildren()) {
+    const bool enabled = isWanted(*channel);
+    Log("%s, %d: deviceId %d, channelId %d, enabled %d", __func__, __LINE__, deviceId,
+        channel->GetChannel(), enabled);
+    manager.EnableChannel(deviceId, channel->GetChannel(), enabled);
+  }
+  device->UnfreezeNotifications();
+}
+
+}  // namespace
+
+// The source that the document has for such a device; 0 when it expects none.
+uint32_t DataCollectionController::ClaimSource(const Device& device) const {
+  return mExperiment.GetUdm().ClaimRequiredDevice(IsXJ() ? "SPEC" : device.GetOrderCode());
+}
+
+void DataCollectionController::SetSourceId(const std::shared_ptr<Device>& device,
+                                           uint32_t sourceId) {
+  Know(device).sourceId = sourceId;
+  device->SetSourceId(sourceId);
+}
+
+// The device gets the channels that the document has for the source, or else its usual ones.
+void DataCollectionController::BindToSource(const std::shared_ptr<Device>& device,
+                                            uint32_t sourceId) {
+  // Read first: with the id the device begins to enter its present sensors, one by one.
+  const std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
+  SetSourceId(device, sourceId);
+  if (!IsXJ() && !device->HasUserConfigurableChannels()) return;
+  SetupDeviceChannels(device, [&](const DeviceChild& channel) {
+    const int number = channel.GetChannel();
+    return inUse.empty() ? (device->GetDefaultChannelMask() >> (number & 31) & 1) != 0
+                         : inUse.contains(number);
+  });
+}
+
+void DataCollectionController::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
+  // One that comes back has its source already.
+  uint32_t sourceId = Know(device).sourceId;
+  if (sourceId == 0) sourceId = ClaimSource(*device);
+  if (sourceId != 0) {
+    Log("%s, %d: claiming source id %u", __func__, __LINE__, sourceId);
+  } else {
+    if (mExperiment.IsStudentMode()) return;
+    sourceId = AddSource(mExperiment.GetId(), *device);
+    if (sourceId == 0) Log(LogLevel::kWarning, "Failed to add source to UDM");
+    Log("%s, %d: source adde, id %u", __func__, __LINE__, sourceId);
+  }
+  BindToSource(device, sourceId);
+}
+
+void DataCollectionController::LoadSources() {
+  Udm& udm = mExperiment.GetUdm();
+  for (const auto& device : GetDevices()) {
+    const QorUdmSourceType type = SourceTypeOf(*device);
+    if (!device->IsConnected() || type == kQorUdmSourceUnknown || Know(device).sourceId != 0)
+      continue;
+    uint32_t sourceId = 0;
+    if (IsNamedByOrderCode(type)) sourceId = udm.ClaimRequiredDevice(device->GetOrderCode());
+    if (type == kQorUdmSourceOceanOptics) sourceId = udm.ClaimRequiredDevice("SPEC");
+    if (sourceId != 0) {
+      Log("%s, %d: claimed source sourceId %u", __func__, __LINE__, sourceId);
+      BindToSource(device, sourceId);
+      continue;
+    }
+    sourceId = AddSource(mExperiment.GetId(), *device);
+    Log("%s, %d: added source id %u", __func__, __LINE__, sourceId);
+    SetSourceId(device, sourceId);
+    SetupDeviceChannels(device, [](const DeviceChild& channel) { return channel.IsEnabled(); });
+  }
+}
+
+}  // namespace qor

@@ -1,0 +1,23 @@
+#pragma once
+
+#include "src/host/Var.h"
+
+// Sensors as the client's notifications describe them. Any thread.
+namespace qor {
+
+class Calibration;
+class Sensor;
+class SensorInfo;
+
+// Who the sensor is, with its unit and wavelength.
+pp::VarDictionary GetSensorDict(const Sensor& sensor);
+// The same, and how the user has set it.
+pp::VarDictionary GetSensorSettingsDict(const Sensor& sensor);
+
+// The model and its present coefficients.
+pp::VarDictionary GetCalibrationDict(const Calibration& calibration);
+
+// A catalogue entry with its whole calibration and all units.
+pp::VarDictionary GetSensorInfoDict(const SensorInfo& info);
+
+}  // namespace qor

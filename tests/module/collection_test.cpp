@@ -1,0 +1,307 @@
+// Runs with simulated devices, as the application sees them.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <string>
+#include <vector>
+
+#include "src/platform/Clock.h"
+#include "tests/module/Session.h"
+#include "tests/support/Repetitions.h"
+
+using namespace testing;
+
+namespace qor {
+namespace {
+
+// Runs of some seconds take a moment.
+struct HurriedClock {
+  HurriedClock() { Clock::Hurry(5); }
+  ~HurriedClock() { Clock::Release(); }
+};
+
+class Collection : public Test {
+ protected:
+  void SetMode(const std::string& mode, const char* params = R"({"delta": 0.25})") {
+    session.Call("set-collection-params", Json(R"({"mode": $, "params": $})", mode, Json(params)));
+  }
+  void Remove(const Session::SimulatedDevice& device) {
+    session.Call("remove-soft2-device", Json(R"({"deviceId": $})", device.address));
+    session.WaitFor("sensor-removed");
+    session.Sync();
+  }
+  pp::Var Settings() { return session.Heard("settings-changed").back(); }
+  // Where the last such notification stands among all.
+  size_t PositionOf(const std::string& method) {
+    const auto history = session.History();
+    return history.rend() - std::ranges::find(history.rbegin(), history.rend(), method,
+                                              &Session::Notification::method);
+  }
+
+  const HurriedClock clock;
+  Session session;
+};
+
+TEST_F(Collection, BringsAMotionDetectorsCurveIntoTheTable) {
+  const auto device = session.AddSimulated("HXL-MD");
+  const pp::Var connection = session.WaitFor("device-connection-changed");
+  EXPECT_EQ(At(connection, "id").AsInt(), device.id);
+  EXPECT_EQ(At(connection, "state").AsString(), "connected");
+  const pp::Var sensor = session.WaitFor("sensor-added");
+  EXPECT_EQ(At(sensor, "autoId").AsInt(), 424);
+  EXPECT_EQ(At(sensor, "sensorInfo.calibration.baseUnit.units").AsString(), "m");
+  EXPECT_EQ(At(sensor, "sensorInfo.calibration.type").AsString(), "linear");
+  EXPECT_EQ(At(session.WaitFor("sensor-online"), "deviceId").AsInt(), device.id);
+  EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.05);
+  EXPECT_EQ(At(Settings(), "params.duration").AsDouble(), 5);
+  session.SetTimes(0.05, 5);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Position", "Velocity", "Acceleration"));
+  session.WaitFor("dw:data-column-live-readout-changed");
+
+  session.ParseFormulas();
+  session.Collect();
+  const auto positions = session.Values("Position");  // all have come before the end
+  ASSERT_EQ(positions.size(), 101u);
+  EXPECT_LT(PositionOf("collection-started"), PositionOf("complete-collection"));
+  EXPECT_THAT(session.Exported("Position"), Pointwise(DoubleNear(1e-3), positions));
+  const auto times = session.Exported("Time");
+  for (size_t row = 0; row < times.size(); ++row) EXPECT_NEAR(times[row], row * 0.05, 1e-9);
+  EXPECT_NEAR(session.Exported("Velocity").at(40), -1.565, 0.001);
+}
+
+TEST_F(Collection, KeepsEventsWithTheirEntries) {
+  session.AddSimulated("HXL-TMP");
+  SetMode("events-with-entry");
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Event", "Temperature"));
+  const int events = session.Column("Event").Get("id").AsInt();
+  const int temperatures = session.Column("Temperature").Get("id").AsInt();
+  const auto keep = [&] {
+    session.Call("keep-event", Json(R"({"timestamp": $, "accumulate": 0, "average": false})",
+                                    Clock::SecondsSinceEpoch() * 1000));
+  };
+  keep();  // nothing is collected yet
+  session.Call("start-measurements");
+  keep();
+  const pp::Var kept = At(session.WaitFor("keep-values-ready"), "values");
+  const pp::Var value = At(kept, std::to_string(temperatures));
+  ASSERT_TRUE(value.is_number());
+  session.Call("add-event-data",
+               Json(R"({"id": $, "value": 7, "readings": [[$, $]]})", events, temperatures, value));
+  session.Stop();
+  EXPECT_THAT(session.Heard("keep-values-ready"), SizeIs(1));
+  EXPECT_THAT(session.Values("Event"), ElementsAre(7));
+  EXPECT_THAT(session.Values("Temperature"), ElementsAre(DoubleNear(value.AsDouble(), 1e-12)));
+
+  session.Call("add-event-data", Json(R"({"id": $, "value": "ice", "readings": []})", events));
+  EXPECT_THAT(session.Export(), HasSubstr("7\nice\n"));
+}
+
+TEST_F(Collection, RetrievesALoggedRunIntoADataSetOfItsOwn) {
+  const auto device = session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const auto live = session.Values("Temperature");
+
+  session.SetTimes(0.5, 60, Json(R"({"remoteLogging": true})"));
+  session.Call("prepare-remote-logging",
+               Json(R"({"deviceId": $, "config": $})", device.id, At(Settings(), "params")));
+  session.Call("start-measurements");
+  Clock::Sleep(2);
+  session.Stop();
+  session.Forget();
+  const pp::Var result =
+      session.Call("retrieve-logged-data", Json(R"({"deviceId": $, "runNumber": 0})", device.id));
+
+  const pp::Var dataSet = session.WaitFor("dw:data-set-added");
+  EXPECT_THAT(At(dataSet, "name").AsString(), StartsWith("[HXL-TMP , "));
+  EXPECT_EQ(At(result, "newDataSetIDs.0").AsInt(), At(dataSet, "id").AsInt());
+  EXPECT_NEAR(session.WaitForValues("Temperature", 2)[1], live[1], 1e-9);
+  EXPECT_NEAR(session.WaitForValues("Time", 2)[1], 0.5, 1e-9);
+}
+
+TEST_F(Collection, ReturnsToTypedColumnsWhenTheLastSensorGoesUnused) {
+  const auto thermometer = session.AddSimulated("HXL-TMP");
+  const auto detector = session.AddSimulated("HXL-MD");
+  Remove(detector);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+  EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.5);
+  Remove(thermometer);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("X", "Y"));
+  const auto removals = session.Heard("sensor-removed");
+  EXPECT_TRUE(At(removals.at(0), "haveSensors").AsBool());
+  EXPECT_FALSE(At(removals.at(1), "haveSensors").AsBool());
+}
+
+TEST_F(Collection, NeverLosesAnEarlierRun) {
+  const auto detector = session.AddSimulated("HXL-MD");
+  session.ParseFormulas();
+  session.SetTimes(0.1, 1);
+  session.Collect();
+  const auto velocities = session.Exported("Velocity");
+  session.Call("create-new-dataset");
+  session.Forget();
+
+  for (const char* mode : {"events-with-entry", "drop-counting", "full-spectrum", "manual"})
+    SetMode(mode);
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": true})");
+  session.SetTimes(0.1, 1);
+  Remove(detector);
+  EXPECT_THAT(session.ColumnNames(), IsSupersetOf({"Time", "Position", "Velocity"}));
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+
+  // The same kind of sensor takes its columns up again.
+  session.AddSimulated("HXL-MD");
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), Not(Contains(HasSubstr("2"))));
+  EXPECT_THAT(session.Exported("Velocity"), Pointwise(DoubleEq(), velocities));
+  EXPECT_THAT(session.Exported("1:Velocity"), Pointwise(DoubleEq(), velocities));
+}
+
+TEST_F(Collection, GoesOnWithItsColumnsAndDurationWhateverHappensMeanwhile) {
+  session.AddSimulated("HXL-TMP");
+  const auto other = session.AddSimulated("HXL-FOR");
+  session.SetTimes(1, 2);
+  session.Call("start-measurements");
+  session.Call("extend-collection-duration", R"({"factor": 2})");
+  session.Call("start-measurements");
+  Remove(other);
+  session.WaitFor("complete-collection");
+  EXPECT_EQ(At(Settings(), "params.duration").AsDouble(), 4);
+  session.Stop();
+  EXPECT_THAT(session.Values("Time"), ElementsAre(0, 1, 2, 3, 4));
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(5));
+  EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.5);  // now those of the remaining sensor
+}
+
+TEST_F(Collection, StoresTimesInTheUnitThatTheirColumnShows) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1, Json(R"({"units": "ms"})"));
+  session.Collect();
+  EXPECT_EQ(session.Column("Time").Get("units").AsString(), "ms");
+  EXPECT_THAT(session.Values("Time"), ElementsAre(0, 500, 1000));
+
+  // The runs share their unit.
+  session.Call("create-new-dataset");
+  session.SetTimes(0.5, 1, Json(R"({"units": "min"})"));
+  session.Collect();
+  EXPECT_EQ(session.Column("Time").Get("units").AsString(), "ms");
+  EXPECT_THAT(session.Values("Time"), ElementsAre(0, 500, 1000));
+}
+
+TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
+  const auto gate = session.AddSimulated("HXL-QPG");
+  const auto enable = [&](int channel, bool on) {
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": $, "enable": $})", gate.id, channel, on));
+    session.WaitFor(on ? "sensor-ready" : "sensor-removed");
+    session.Sync();
+  };
+  session.Forget();
+  enable(1, false);
+  enable(4, true);
+  const auto motion = session.ColumnNames();
+  EXPECT_THAT(motion, IsSupersetOf({"Time", "Gate 1 State", "Velocity", "Acceleration"}));
+  session.Call("set-collection-params", pp::VarDictionary(Settings()));
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(motion));
+
+  enable(5, true);
+  EXPECT_EQ(At(Settings(), "params.subMode").AsString(), "pulse");
+  EXPECT_THAT(session.ColumnNames(), AllOf(Contains("Pulse Time"), Not(Contains("Acceleration"))));
+  session.SetTimes(0.5, 1);
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Gate 1 State", "Gate 2 State"));
+}
+
+TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
+  const auto device = session.AddSimulated("HXL-FOR");
+  const auto enable = [&](int channel, bool on) {
+    session.Forget();
+    session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
+                                               device.address, channel, on));
+    session.WaitFor(on ? "sensor-ready" : "sensor-removed");
+  };
+  enable(2, true);
+  enable(2, false);
+  enable(2, true);
+  enable(1, false);
+  session.SetTimes(0.25, 1);
+  session.Collect();
+  const auto firstRun = session.Values("X-axis acceleration");
+  const std::string saved = session.Export();
+  session.Close();
+
+  session.Open();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  EXPECT_EQ(At(session.WaitFor("sensor-ready"), "name").AsString(), "X-axis acceleration");
+  session.Call("create-new-dataset");
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "X-axis acceleration"));
+  EXPECT_EQ(session.Values("X-axis acceleration"), firstRun);
+}
+
+TEST_F(Collection, LendsTheSensorsToANewerExperiment) {
+  const auto expectRun = [&] {
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+    EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  };
+  const int first = session.GetExperimentId();
+  session.AddSimulated("HXL-TMP");
+  const int second = session.Open();
+  EXPECT_EQ(session.ErrorOf("start-measurements", Json(R"({"experimentId": $})", first)),
+            "-32000 Could not start collection.");
+
+  session.Open();
+  session.Call("start-measurements");
+  session.Call("experiment-closing", Json(R"({"experimentId": $})", second));
+  expectRun();
+
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(first);
+  session.WaitFor("sensor-ready");
+  expectRun();
+}
+
+TEST(RunOfTwoDevices, EndsCleanlyHoweverItIsBrokenOff) {
+  const HurriedClock clock;
+  for (int round = 0; round < Repetitions(2, 200) * 3; ++round) {
+    Session session;
+    const auto first = session.AddSimulated("HXL-MD");
+    const auto second = session.AddSimulated("HXL-FOR");
+    session.ParseFormulas();
+    session.SetTimes(0.01, 600);
+    session.Call("start-measurements");
+    if (round % 2 == 1) session.WaitForValues("Position", 1);
+
+    std::vector<int> requests;
+    if (round % 3 == 0)
+      for (const auto& device : {first, second})
+        requests.push_back(
+            session.Send("remove-soft2-device", Json(R"({"deviceId": $})", device.address)));
+    const int closing = round % 3 == 2 ? 0 : session.Send("experiment-closing");
+    for (const char* method : {"stop-measurements", "start-measurements", "keep-cancel"})
+      requests.push_back(session.Send(method));
+    if (closing) session.Sync();
+    session.Shutdown();
+
+    for (const int request : requests)
+      ASSERT_THAT(session.CountAnswers(request), closing ? Matcher<int>(1) : Le(1));
+    ASSERT_THAT(session.Heard("collection-ended"), SizeIs(Le(2u)));
+    bool isClosed = false;
+    for (const auto& [method, params] : session.History()) {
+      const bool isAnswer = method == "answer";
+      ASSERT_TRUE(isAnswer || !isClosed) << method;
+      isClosed |= isAnswer && params.AsInt() == closing;
+    }
+    ASSERT_EQ(isClosed, closing != 0);
+  }
+}
+
+}  // namespace
+}  // namespace qor

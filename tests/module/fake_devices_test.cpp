@@ -1,0 +1,353 @@
+// What no simulated device does: radio, errors, refusals, spectra, limits, instruments.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "src/collection/DeviceManager.h"
+#include "src/sensors/CalcColumnInfo.h"
+#include "src/sensors/SensorWorld.h"
+#include "tests/module/Session.h"
+#include "tests/support/FakeDriver.h"
+#include "tests/support/Sensors.h"
+
+using namespace testing;
+
+namespace qor {
+namespace {
+
+// Also a spectrometer's driver and an instrument's.
+class Driver : public FakeDriver {
+ public:
+  int GetMeasurements(DeviceChild& channel, std::shared_ptr<Data>* records, int max) override {
+    if (!hasSpectrum.exchange(false)) return FakeDriver::GetMeasurements(channel, records, max);
+    records[0] = std::make_shared<Data>();
+    records[0]->kind = Data::kPoints;
+    records[0]->points = {{495, 1}, {505, 3}, {506, 100}};
+    records[0]->windowCenter = 500;
+    return 1;
+  }
+
+  bool GetGCDeviceInfo(Device&, GCDeviceInfo& info) override {
+    info.modelCode = 3;
+    info.pressure = {1, 10};
+    return true;
+  }
+  bool SetGCHeatProfile(Device&, const GCHeatProfile& profile) override {
+    pressure = profile.pressure;
+    return true;
+  }
+  bool SetCVSProfile(Device&, const CVSProfile&) override { return true; }
+
+  std::atomic<bool> hasSpectrum{false};
+  std::atomic<double> pressure{0};
+};
+
+std::shared_ptr<SensorInfo> Entry(const std::string& name, int autoId = 100) {
+  auto units = MakeUnits({{"V", 1}});
+  units[0].columnName = name;
+  return MakeEntry(name, name, units, autoId);
+}
+
+class FakeDevices : public Test {
+ protected:
+  explicit FakeDevices(const std::string& application = "KB")
+      : session({.application = application}) {
+    SensorWorld::Instance()->AddDriver(driver);
+  }
+
+  std::shared_ptr<FakeDevice> Make(const std::string& name, DeviceType type,
+                                   std::shared_ptr<SensorInfo> sensor = Entry("Potential")) {
+    const auto device = driver->MakeDevice(name, type);
+    device->UpdateInfo([&](DeviceInfo& info) { info.orderCode = name; });
+    if (sensor) device->AddChannel(sensor);
+    return device;
+  }
+  // Returns the id of its record.
+  int Plug(const std::shared_ptr<Device>& device) {
+    driver->Plug(device);
+    session.Sync();
+    return DeviceManager::Instance()->GetIdForDevice(device);
+  }
+  int PlugAndWait(const std::shared_ptr<Device>& device) {
+    const int id = Plug(device);
+    session.WaitFor("sensor-ready");
+    return id;
+  }
+  pp::Var Settings() { return At(session.Heard("settings-changed").back(), "params"); }
+
+  const std::shared_ptr<Driver> driver = std::make_shared<Driver>();
+  Session session;
+};
+
+TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
+  const auto device = Make("00:11;Probe 7", DeviceType::FEN_DIRECT_BLE);
+  const pp::VarDictionary id = Json(R"({"deviceId": $})", Plug(device));
+  const pp::Var found = session.WaitFor("devmgr:bluetooth-device-discovered");
+  EXPECT_EQ(At(found, "deviceName").AsString(), "Probe 7");
+  EXPECT_EQ(At(found, "state").AsString(), "disconnected");
+  const auto waitForState = [&](const std::string& state, bool connectable) {
+    session.WaitFor("devmgr:bluetooth-device-updated", [&](const pp::Var& record) {
+      return At(record, "state").AsString() == state &&
+             At(record, "connectable").AsBool() == connectable;
+    });
+  };
+
+  driver->Refuse("ConnectDevice");
+  EXPECT_NE(session.ErrorOf("connect-bluetooth-device", id), "");
+  waitForState("connecting", true);
+  waitForState("disconnected", true);
+  driver->On("ConnectDevice", {});
+  session.Call("connect-bluetooth-device", id);
+  waitForState("connected", false);
+  session.Call("wait-for-sensor", R"({"deviceAddress": "00:11;Probe 7", "channelNum": 1})");
+
+  // Neither a second request nor lost measurements cost the connection, or its observer.
+  session.Forget();
+  EXPECT_NE(session.ErrorOf("connect-bluetooth-device", id), "");
+  for (int i = 0; i < 2; ++i) {
+    device->SetError(DeviceError::BUFFER_OVERFLOW);
+    EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Buffer Overflow");
+  }
+  session.Sync();
+  EXPECT_TRUE(device->IsConnected());
+  device->SetError(DeviceError::COMMUNICATION_FAILED);
+  waitForState("disconnected", true);
+  session.WaitFor("sensor-removed");
+
+  // It comes back as the source that it was.
+  session.Call("connect-bluetooth-device", R"({"deviceId": "00:11;Probe 7"})");
+  const pp::VarArray sources(session.Call("get-hxl-device-sources"));
+  ASSERT_EQ(sources.GetLength(), 1u);
+  EXPECT_EQ(At(sources, "0.deviceId").AsInt(), At(id, "deviceId").AsInt());
+  driver->Unplug(device);
+  EXPECT_EQ(At(session.WaitFor("devmgr:bluetooth-device-removed"), "_name").AsString(), "Probe 7");
+  EXPECT_EQ(At(session.Call("get-hxl-device-sources"), "0.deviceId").AsInt(), 0);
+  EXPECT_FALSE(device->IsConnected());
+}
+
+TEST_F(FakeDevices, ThatWereExchangedWhileNobodyListenedAreReplaced) {
+  const auto old = Make("port-1", DeviceType::FEN_DIRECT);
+  const int oldId = PlugAndWait(old);
+  session.Close();
+  driver->Unplug(old);
+  const auto fresh = Make("port-1", DeviceType::FEN_DIRECT, Entry("Current"));
+  driver->Plug(fresh);
+
+  session.Open();
+  EXPECT_EQ(At(session.WaitFor("sensor-ready"), "name").AsString(), "Current");
+  EXPECT_GT(DeviceManager::Instance()->GetIdForDevice(fresh), oldId);
+  EXPECT_FALSE(old->IsConnected());
+  EXPECT_EQ(pp::VarArray(session.Call("get-hxl-device-sources")).GetLength(), 1u);
+}
+
+TEST_F(FakeDevices, GoOnAsBeforeWhenAStartFails) {
+  const auto device = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& channel = device->AddChannel(Entry("Potential"));
+  PlugAndWait(device);
+  driver->On("StartCollection", [](Device& starting) {
+    return starting.GetCollectionState() != DeviceCollectionState::STARTING;
+  });
+  EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+  EXPECT_THAT(session.Heard("collection-started"), IsEmpty());
+
+  channel.SetLiveReading(2.5);
+  EXPECT_EQ(At(session.WaitFor("dw:data-column-live-readout-changed"), "value").AsDouble(), 2.5);
+  EXPECT_EQ(At(session.WaitFor("sensor-live-voltage"), "value").AsDouble(), 2.5);
+  PlugAndWait(Make("b", DeviceType::FEN_DIRECT));
+}
+
+TEST_F(FakeDevices, BringColumnsThatNeedEachOthersSensors) {
+  const auto needing = [](const std::string& name, const std::string& other) {
+    const auto column = std::make_shared<CalcColumnInfo>();
+    column->id = column->name = name + " with " + other;
+    column->functionName = "max";
+    column->dependents = {name, other};
+    const auto entry = Entry(name);
+    entry->GetCalibration()->AddCalcColumnInfo(column);
+    return entry;
+  };
+  PlugAndWait(Make("a", DeviceType::FEN_DIRECT, needing("A", "B")));
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "A"));
+  PlugAndWait(Make("b", DeviceType::FEN_DIRECT, needing("B", "A")));
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "A", "B", "B with A", "A with B"));
+}
+
+TEST_F(FakeDevices, ReportAttributesAndCalibrationSteps) {
+  const auto device = Make("a", DeviceType::FEN_DIRECT);
+  device->AddDeviceAttribute(3, AttributeType{}, "Gain");
+  const int id = PlugAndWait(device);
+  session.Call("write-device-attributes",
+               Json(R"({"deviceID": $, "attributes": [{"attribID": 3, "value": 1}]})", id));
+  const pp::Var changed = session.WaitFor("devmgr:device-attributes-changed");
+  EXPECT_EQ(At(changed, "deviceId").AsInt(), id);
+  EXPECT_EQ(At(changed, "deviceAttributes.0.description").AsString(), "Gain");
+
+  const auto step = std::make_shared<InputCalibrationStep>(1, "Mass", 2, "g", Range{7.9, 9});
+  step->SetResultValue(-2.9, true);
+  SensorWorld::Instance()->CalibrationStepResult(device, step);
+  const pp::Var result = session.WaitFor("devmgr:calibration-step-result");
+  EXPECT_EQ(At(result, "result.value").AsInt(), -2);
+  EXPECT_EQ(At(result, "result.inputValue").AsInt(), 7);
+}
+
+// ---- logging
+
+class LoggingDevice : public FakeDevice {
+ public:
+  using FakeDevice::FakeDevice;
+  int GetMaxNumberOfSamples() const override { return capacity; }
+  int capacity = 0;
+};
+
+TEST_F(FakeDevices, LogNoMoreThanTheyCanHold) {
+  const auto entry = Entry("Potential");
+  entry->typicalDelta = 0.01;
+  entry->typicalDuration = 10;
+  const std::pair<int, double> deltas[] = {
+      {1001, 0.01}, {0, 0.01}, {500, 10.0 / 499 + 0.0001}, {1, 10.0001}};
+  for (const auto& [capacity, delta] : deltas) {
+    session.SetTimes(1, 1, Json(R"({"remoteLogging": true})"));
+    const auto device = Device::Create<LoggingDevice>(DeviceType::FEN_DIRECT, "logger", *driver);
+    device->capacity = capacity;
+    device->EnableOfflineCollections(true);
+    device->AddChannel(entry);
+    PlugAndWait(device);
+    EXPECT_NEAR(At(Settings(), "delta").AsDouble(), delta, 1e-12) << capacity;
+    driver->Unplug(device);
+    session.WaitFor("sensor-removed");
+  }
+}
+
+TEST_F(FakeDevices, ReportTheProgressOfARetrievalAndNameItsDataSet) {
+  const auto device = Make("HXL-A", DeviceType::FEN_DIRECT);
+  device->UpdateInfo([](DeviceInfo& info) { info.serialNumber = "7"; });
+  device->SetOfflineStartTime(1'700'000'000'000);
+  const auto request = Json(R"({"deviceId": $, "runNumber": 0})", PlugAndWait(device));
+  driver->On("RetrieveRemoteData", [](Device& logger) {
+    logger.ReportRetrievalProgress(40);
+    const auto logged = std::make_shared<Data>();
+    logged->rawValue = 3;
+    logger.GetChildren()[0]->SetRemoteData({logged});
+    return true;
+  });
+
+  const int firstDataSet = session.Column("Potential").Get("dataSetId").AsInt();
+  EXPECT_EQ(At(session.Call("retrieve-logged-data", request), "newDataSetIDs.0").AsInt(),
+            firstDataSet);
+  EXPECT_THAT(session.WaitForValues("Potential", 1), ElementsAre(3));
+  device->ReportRetrievalProgress(50);
+  const auto progress = session.Heard("devmgr:retrieval-progress");
+  ASSERT_THAT(progress, SizeIs(1));
+  EXPECT_TRUE(progress[0].is_int() && progress[0].AsInt() == 40);
+
+  session.Call("retrieve-logged-data", request);
+  EXPECT_THAT(session.Export("csv"), ContainsRegex(" 1 \\[HXL-A 7, 11/1./23 .*\"\\[HXL-A 7, 11/"));
+}
+
+// ---- spectrometers
+
+class Spectrometers : public FakeDevices {
+ protected:
+  Spectrometers() : FakeDevices("XJ") {
+    const auto entry = Entry("Absorbance");
+    entry->dataMode = SensorDataMode::kAbsorbance;
+    device = Make("spectrometer", DeviceType::SPEC, entry);
+    PlugAndWait(device);
+    session.Call("set-collection-params", R"({"mode": "full-spectrum", "params": {}})");
+  }
+
+  std::shared_ptr<FakeDevice> device;
+};
+
+TEST_F(Spectrometers, ShowTheirLiveSpectrumAndItsValue) {
+  driver->hasSpectrum = true;
+  EXPECT_EQ(At(session.WaitFor("sensor-live-spectrum"), "spectrum.2.1").AsDouble(), 100);
+  EXPECT_EQ(At(session.WaitFor("dw:data-column-live-readout-changed"), "value").AsDouble(), 2);
+}
+
+TEST_F(Spectrometers, StopOnlyAfterTheirFirstSpectrum) {
+  session.Call("start-measurements");
+  session.Call("stop-measurements");
+  EXPECT_THAT(session.Heard("collection-ended"), IsEmpty());
+  driver->hasSpectrum = true;
+  session.WaitFor("collection-ended");
+  EXPECT_THAT(session.Values("Absorbance"), ElementsAre(1, 3, 100));
+  EXPECT_THAT(session.Values("Wavelength"), ElementsAre(495, 505, 506));
+}
+
+TEST_F(Spectrometers, AreNotWaitedForWhenNoSpectrumCanCome) {
+  const std::function<void()> ends[] = {
+      [&] { session.SetTimes(1, 10); },
+      [&] { driver->Unplug(device); },
+  };
+  for (const auto& end : ends) {
+    session.Call("set-collection-params", R"({"mode": "full-spectrum", "params": {}})");
+    session.Call("start-measurements");
+    session.Call("stop-measurements");
+    end();
+    session.WaitFor("collection-ended");
+  }
+}
+
+TEST_F(Spectrometers, AreConnectedOneAtATime) {
+  const auto second = Make("second", DeviceType::SPEC);
+  const auto other = Make("other", DeviceType::FEN_DIRECT);
+  Plug(other);
+  Plug(second);
+  EXPECT_FALSE(second->IsConnected());
+  driver->Unplug(device);
+  session.Sync();
+  EXPECT_TRUE(second->IsConnected());
+  EXPECT_FALSE(other->IsConnected());
+}
+
+// ---- instruments
+
+class Instruments : public FakeDevices {
+ protected:
+  Instruments() : FakeDevices("QZ") {}
+
+  double Duration() {
+    session.Call("extend-collection-duration", R"({"factor": 1})");  // which reports the settings
+    return At(Settings(), "duration").AsDouble();
+  }
+};
+
+TEST_F(Instruments, RunAsLongAsTheirHeatProfile) {
+  const int id = PlugAndWait(Make("gc", DeviceType::GC_USB));
+  EXPECT_EQ(session.Column("Time").Get("units").AsString(), "min");
+  session.Call("set-gc-temp-profile", Json(R"({"deviceId": $, "profile": $})", id,
+                                           GCHeatProfile(40, 1, 10, 120, 2, 15).GetDictionary()));
+  EXPECT_EQ(driver->pressure, 10);
+  EXPECT_EQ(Duration(), 660);
+
+  // The stored profile is beyond this device, and not beyond every one.
+  const pp::Var own = session.Call("get-instrument-profiles", Json(R"({"deviceId": $})", id));
+  EXPECT_EQ(At(own, "defaults.gc.startTemp").AsDouble(), 45);
+  EXPECT_TRUE(At(own, "persisted.gc").is_undefined());
+  const pp::Var standard = session.Call("get-instrument-profiles");
+  EXPECT_EQ(At(standard, "defaults.gc.startTemp").AsDouble(), 35);
+  EXPECT_EQ(At(standard, "persisted.gc.pressure").AsDouble(), 15);
+}
+
+TEST_F(Instruments, KeepAVoltammetryProfileForEachKindOfSession) {
+  const int id = PlugAndWait(Make("cvs", DeviceType::HXL_CVS_USB));
+  session.Call("set-experiment-subtype", R"({"subtype": "qz-cvs-be"})");
+  CVSProfile profile = CVSProfile::defaultBEProfile;
+  profile.duration = 77;
+  session.Call("set-cvs-profile",
+               Json(R"({"deviceId": $, "profile": $})", id, profile.GetDictionary()));
+  EXPECT_EQ(Duration(), 77);
+  const pp::Var stored = At(session.Call("get-instrument-profiles"), "persisted");
+  EXPECT_EQ(CVSProfile(At(stored, "be")).duration, 77);
+  EXPECT_TRUE(At(stored, "ocp").is_undefined());
+}
+
+}  // namespace
+}  // namespace qor
