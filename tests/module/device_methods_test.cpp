@@ -6,27 +6,13 @@
 #include <string>
 
 #include "src/devices/USBDeviceList.h"
+#include "tests/module/Answers.h"
 #include "tests/module/Session.h"
 
 using namespace testing;
 
 namespace qor {
 namespace {
-
-constexpr char kInvalid[] = "-32602 Invalid Parameter(s)";
-constexpr char kNotInitialized[] = "-32001 DataCollection not initialized";
-
-struct Case {
-  const char* method;
-  std::string params;
-  const char* error;  // empty for a success
-};
-
-void ExpectAnswers(Session& session, const std::vector<Case>& cases) {
-  for (const Case& each : cases)
-    EXPECT_EQ(session.ErrorOf(each.method, Json(each.params)), each.error)
-        << each.method << " " << each.params;
-}
 
 TEST(CollectionMethods, JudgeTheirParameters) {
   Session session;
