@@ -21,10 +21,7 @@ void DataWorld::DataSetCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t 
   }
   const auto& world = *static_cast<const DataWorld*>(self);
   world.OnDataSetUpdated(dataSetId);
-  // Columns that show names of data sets follow. That walks through all columns: the loop's work.
-  world.mHost.GetMessageLoop().PostWork([&world, lifetime = world.mHost.GetLifetime()] {
-    if (const auto alive = lifetime.lock()) world.CheckDataSetsCalcColumns();
-  });
+  world.CheckDataSetsCalcColumns();  // some show the names of data sets
 }
 
 void DataWorld::ColumnCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t, uint32_t columnId,

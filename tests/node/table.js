@@ -1,8 +1,8 @@
 'use strict';
 
 // An experiment's table as an application keeps it, from notifications alone, and as the export has
-// it. Formulas are written as lists: ['+', X, ['mean', Y]], where X and Y are groups and a text is a
-// constant's name.
+// it. Formulas are written as lists: ['+', X, ['mean', Y]], where X and Y are groups and a text is
+// a constant's name.
 
 const assert = require('node:assert/strict');
 const { native } = require('./host');
@@ -40,7 +40,7 @@ function trimmed(cells) {
   return result;
 }
 
-// Infinities count as empty: JSON has none, and what becomes of one hangs on the order of the steps.
+// Infinities count as empty: JSON has none, and what becomes of one hangs on the order of steps.
 function areClose(first, second, tolerance) {
   const finite = (cell) => (typeof cell === 'number' && !isFinite(cell) ? null : cell);
   const [a, b] = [first, second].map((cells) => trimmed(cells.map(finite)));

@@ -162,6 +162,14 @@ describe('a calculated column', { concurrency: true }, () =>
       await expectCells(table, firsts, [null, 10], 1);
     },
 
+    async 'is exported with the name that a data set has just been given'(table, { X }) {
+      const D = await table.add('D', ['dataSets', X]);
+      for (const name of 'abcdefgh') {
+        table.do('update-dataset-properties', { id: table.dataSets[0], params: { name } });
+        await expectCells(table, D, [name]);
+      }
+    },
+
     async 'is exported with the end of a chain over data sets'(table, { X }) {
       await fillTwoDataSets(table);
       let last = await table.add('A', ['analysis', X, 1, 2]);
