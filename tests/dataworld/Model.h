@@ -21,6 +21,16 @@ namespace qor {
 
 inline constexpr double kEmpty = std::numeric_limits<double>::quiet_NaN();
 
+// Returns the id of the new column group.
+inline uint32_t CreateFormula(DataWorld& world, const std::string& name,
+                              const Expression& formula) {
+  DataGroupParams params = DefaultDataGroupParams(kQorUdmSessionNormal, StoreType::kCalc);
+  params.name = name;
+  params.calcEquation = CalcStoreEq::kCustom;
+  params.expression = formula;
+  return world.CreateCalcColumnGroup(params, 0);
+}
+
 // An experiment with one data set, and short ways to fill it.
 class Model {
  public:
@@ -54,11 +64,7 @@ class Model {
   }
 
   std::shared_ptr<CalcStore> AddFormula(const std::string& name, const Expression& formula) {
-    DataGroupParams params = DefaultDataGroupParams(kQorUdmSessionNormal, StoreType::kCalc);
-    params.name = name;
-    params.calcEquation = CalcStoreEq::kCustom;
-    params.expression = formula;
-    const uint32_t groupId = world.CreateCalcColumnGroup(params, 0);
+    const uint32_t groupId = CreateFormula(world, name, formula);
     return std::dynamic_pointer_cast<CalcStore>(dataSet->GetDataStoreByGroupId(groupId));
   }
 
