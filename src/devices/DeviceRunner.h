@@ -120,7 +120,7 @@ class DeviceRunner {
   bool IsIdle() const REQUIRES(mMutex);
   bool IsAvailable() const REQUIRES(mMutex);
   bool HasSection() const REQUIRES(mMutex) { return mSectionOwner == std::this_thread::get_id(); }
-  // Who has the device would wait for himself.
+  // A thread that has the device would wait for itself.
   bool MayWait() const REQUIRES(mMutex) { return !IsOnOwnThread() && !HasSection(); }
   bool WaitUntil(MutexLock& lock, RealTime limit) REQUIRES(mMutex);
   bool Await(MutexLock& lock, const RequestPtr& request, bool wait) REQUIRES(mMutex);

@@ -49,11 +49,9 @@ void DeviceRunner::Run() {
   mDevice.ForgetConnection();
   {
     MutexLock lock(mMutex);
-    mCurrent = mStop = nullptr;
     mResting = false;
     mSourceIdDeadline.reset();
     SetCollectionState(NOT_COLLECTING);
-    mRunState = IDLE;
     mState = DISCONNECTED;
   }
   if (opened && mDevice.GetType() == DeviceType::DRAVIK_STREAM_RFCOMM) mDevice.ReportToHost();
@@ -156,7 +154,7 @@ DeviceRunner::RequestPtr DeviceRunner::RunConnected_IDLE() {
     if (!mCurrent) mChanged.Wait(lock);
   }
   Log("leaving IDLE state");
-  return IsConnected() ? mCurrent : nullptr;
+  return mCurrent;
 }
 
 void DeviceRunner::EnterRunState(DeviceRunState state) {
@@ -205,7 +203,7 @@ void DeviceRunner::LendDevice(DeviceRunState state) {
   {
     MutexLock lock(mMutex);
     // Only its owner ends a section, whoever else asks for that; and not even a disconnect closes
-    // the device under the hands of who has it, unless he never returns.
+    // the device under the hands of who has it, unless it is never given back.
     std::optional<RealTime> limit;
     while (!mStop || mCurrent->held) {
       if (IsConnected()) {

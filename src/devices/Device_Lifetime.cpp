@@ -28,6 +28,9 @@ struct Registry {
   std::list<std::future<void>> deletions GUARDED_BY(mutex);
 };
 
+// Such a thread may end the driver too, which must not wait for it in turn.
+thread_local bool tIsDeleting = false;
+
 Registry& GetRegistry() {
   static Registry* const registry = new Registry();
   return *registry;
@@ -77,7 +80,10 @@ void Device::Destroy(Device* device) {
     registry.deletions.remove_if([](const std::future<void>& deletion) {
       return deletion.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
     });
-    registry.deletions.push_back(std::async(std::launch::async, &Device::Destroy, device));
+    registry.deletions.push_back(std::async(std::launch::async, [device] {
+      tIsDeleting = true;
+      Destroy(device);
+    }));
     return;
   }
 
@@ -99,7 +105,7 @@ void Device::DisconnectAllOf(const DeviceInterface& driver) {
     Contained("DisconnectAllDevices", [&] { return device->Disconnect(true); });
     device->mRunner->AwaitThreadEnd();
   }
-  if (!DeviceRunner::IsOnAnyDeviceThread()) AwaitDeletionsOf(driver);
+  if (!DeviceRunner::IsOnAnyDeviceThread() && !tIsDeleting) AwaitDeletionsOf(driver);
 }
 
 }  // namespace qor

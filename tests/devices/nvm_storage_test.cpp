@@ -1,0 +1,119 @@
+#include "src/devices/DeviceNVMStorage.h"
+#include "tests/devices/DeviceTest.h"
+
+namespace qor {
+namespace {
+
+using ::testing::ElementsAre;
+using ::testing::HasSubstr;
+using ::testing::ThrowsMessage;
+
+using Bytes = std::vector<unsigned char>;
+
+Bytes FromHex(const std::string& text) {
+  Bytes bytes;
+  for (size_t i = 0; i < text.size(); i += 2)
+    bytes.push_back(std::stoi(text.substr(i, 2), nullptr, 16));
+  return bytes;
+}
+
+const Bytes kWithoutChannels =
+    FromHex("e1f001002400000000000000010000000068e5cf8b0100000000344301000000b6e48b08");
+
+struct NewerChannel : FakeChannel {
+  using FakeChannel::FakeChannel;
+  bool IsHXL() const override { return true; }
+};
+
+using LoggingRecord = DeviceTest;
+
+TEST_F(LoggingRecord, IsPackedByteForByte) {
+  Connect();
+  CollectionParams params;
+  params.duration = 180;
+  ASSERT_TRUE(device->PrepareForCollection(params));
+  world.SetSensorAutoConnectDisabled(true);
+  ASSERT_TRUE(device->StartConfiguring());
+  device->DetachAllSensors();
+  Clock::Hold(1'700'000'000);
+  EXPECT_EQ(DeviceNVMStorage(device, DeviceNVMStorage::kRemoteLogging).NvmData(), kWithoutChannels);
+  EXPECT_EQ(device->GetOfflineStartTime(), 1'700'000'000'000u);
+  device->StopConfiguring();
+
+  Renew();
+  Bytes padded = kWithoutChannels;
+  padded.resize(64, 0xFF);
+  const DeviceNVMStorage read(device, padded);
+  EXPECT_EQ(read.NvmData(), kWithoutChannels);
+  EXPECT_EQ(device->GetOfflineStartTime(), 1'700'000'000'000u);
+  TimeGraphParams times;
+  times.units = kQorUdmTimeUnitHours;
+  read.ApplyToTimeParams(times);
+  EXPECT_TRUE(times.remoteLogging);
+  EXPECT_EQ(times.duration, 180);
+  EXPECT_EQ(times.units, kQorUdmTimeUnitSeconds);
+}
+
+TEST_F(LoggingRecord, RefusesWhatIsCutOrDamaged) {
+  const auto isRefused = [&](const Bytes& bytes, const char* fault) {
+    EXPECT_THAT([&] { DeviceNVMStorage(device, bytes); },
+                ThrowsMessage<std::runtime_error>(HasSubstr(fault)));
+  };
+  for (size_t i = 0; i < kWithoutChannels.size(); ++i) {
+    SCOPED_TRACE(i);
+    const Bytes cut(kWithoutChannels.begin(), kWithoutChannels.begin() + i);
+    isRefused(cut, "not enough data");
+    EXPECT_EQ(DeviceNVMStorage::NeedsMoreData(cut), i >= 2);
+    Bytes changed = kWithoutChannels;
+    changed[i] ^= 0x20;
+    isRefused(changed, i < 2 ? "invalid data magic" : i / 4 == 1 ? "size" : "crc mismatch");
+  }
+  Bytes endless = kWithoutChannels;
+  std::fill_n(endless.begin() + 4, 4, 0xFF);
+  isRefused(endless, "DeviceNVMStorage: ");
+  // A sound checksum, but a channel in the mask that has no entry.
+  isRefused(FromHex("e1f001002400000002000000010000000068e5cf8b0100000000344301000000b928b0d1"),
+            "required size 52, only 36 given");
+  EXPECT_FALSE(DeviceNVMStorage::NeedsMoreData(kWithoutChannels));
+  EXPECT_FALSE(DeviceNVMStorage::NeedsMoreData({0xFF, 0xFF, 0xFF}));
+
+  device->AddChild(std::make_unique<DeviceChild>(*device, "", 32, 0, 0, false, true));
+  EXPECT_THROW(DeviceNVMStorageCache(device, 1), std::runtime_error);
+  EXPECT_EQ(device->GetOfflineStartTime(), 0u);
+}
+
+TEST_F(LoggingRecord, GivesTheNewerSensorsOfTheMaskTheirSettingsBack) {
+  for (const char* name : {"second", "third", "fourth"})
+    device->AddChannel<NewerChannel>(MakeEntry("F", name, MakeUnits({{"N", 1}, {"kN", 0.001}})));
+  Connect();
+  const auto sensors = device->GetSensors();
+  for (const auto& sensor : sensors) {
+    sensor->GetCalibration()->SetCoeffs({0.5, 4});
+    sensor->SetActiveConversion(size_t{1});
+  }
+  sensors[1]->SetReverse();
+  const Bytes bytes = DeviceNVMStorage(device, 1).NvmData();
+  ASSERT_EQ(bytes.size(), 36u + 4 * 16);
+  EXPECT_EQ(Bytes(&bytes[48], &bytes[64]), FromHex("000000bf000080c00100000001000000"));
+
+  for (const auto& sensor : sensors) {
+    sensor->RestoreCalibration();
+    sensor->SetActiveConversion(size_t{0});
+  }
+  sensors[2]->SetReverse();
+  EXPECT_TRUE(DeviceNVMStorage(nullptr, bytes).ApplyToSensors(device, 0b01110));
+  const auto settings = [&](int i) {
+    return std::tuple(sensors[i]->GetCalibration()->GetCoeffs(), sensors[i]->GetUnits(),
+                      sensors[i]->GetReversed());
+  };
+  using ::testing::FieldsAre;
+  EXPECT_THAT(settings(0), FieldsAre(ElementsAre(0, 2), "K", false));
+  EXPECT_THAT(settings(1), FieldsAre(ElementsAre(-0.5, -4), "kN", true));
+  EXPECT_THAT(settings(2), FieldsAre(ElementsAre(0.5, 4), "kN", false));
+  EXPECT_THAT(settings(3), FieldsAre(ElementsAre(0, 1), "N", false));
+  EXPECT_EQ(observer->Count("unit kN"), 2);
+  EXPECT_EQ(observer->Count("changed second") + observer->Count("changed third"), 2);
+}
+
+}  // namespace
+}  // namespace qor
