@@ -23,15 +23,9 @@ target_precompile_headers(qor_test_support REUSE_FROM qor_test_main)
 
 add_custom_target(tests)
 
-# qor_test(FOLDER STOREY [SHARDS N])
 # Makes the program test_FOLDER from tests/FOLDER/*.cpp, linked with the storey and all below it.
-# A long one is run as N processes side by side.
-function(qor_test folder storey)
-  cmake_parse_arguments(ARG "" "SHARDS" "" ${ARGN})
+function(qor_test_program folder storey)
   file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
-  if(NOT sources)
-    return()
-  endif()
   add_executable(test_${folder} ${sources})
   # As libraries are compiled, or their precompiled headers wouldn't fit.
   set_target_properties(test_${folder} PROPERTIES POSITION_INDEPENDENT_CODE OFF)
@@ -39,6 +33,17 @@ function(qor_test folder storey)
   target_link_libraries(test_${folder} PRIVATE qor_test_main qor_test_support qor_${storey})
   target_precompile_headers(test_${folder} REUSE_FROM qor_test_main)
   add_dependencies(tests test_${folder})
+endfunction()
+
+# qor_test(FOLDER STOREY [SHARDS N])
+# Makes that program a test. A long one is run as N processes side by side.
+function(qor_test folder storey)
+  cmake_parse_arguments(ARG "" "SHARDS" "" ${ARGN})
+  file(GLOB sources CONFIGURE_DEPENDS tests/${folder}/*.cpp)
+  if(NOT sources)
+    return()
+  endif()
+  qor_test_program(${folder} ${storey})
   if(NOT ARG_SHARDS)
     add_test(NAME ${folder} COMMAND test_${folder})
     return()

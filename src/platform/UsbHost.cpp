@@ -1,24 +1,10 @@
 #include "src/platform/UsbHost.h"
 
 #include "src/platform/Mutex.h"
+#include "src/platform/linux/Hardware.h"
 
 namespace qor {
 namespace {
-
-// A machine without USB.
-class EmptyUsbHost : public UsbHost {
- public:
-  std::vector<UsbDeviceInfo> List(uint16_t, uint16_t) override { return {}; }
-  UsbResult Open(const UsbDeviceInfo&, std::unique_ptr<UsbConnection>&) override {
-    return UsbResult::kGone;
-  }
-  UsbResult ReadStringDescriptor(const UsbDeviceInfo&, UsbString, std::vector<uint8_t>&) override {
-    return UsbResult::kGone;
-  }
-  std::unique_ptr<UsbWatch> Watch(uint16_t, uint16_t, Observer) override {
-    return std::make_unique<UsbWatch>();
-  }
-};
 
 struct Hosts {
   Mutex mutex;
@@ -38,7 +24,7 @@ std::shared_ptr<UsbHost> UsbHost::Current() {
   MutexLock lock(hosts.mutex);
   if (hosts.replacement) return hosts.replacement;
   std::shared_ptr<UsbHost> host = hosts.system.lock();
-  if (!host) hosts.system = host = std::make_shared<EmptyUsbHost>();
+  if (!host) hosts.system = host = MakeLibusbHost();
   return host;
 }
 

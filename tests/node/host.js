@@ -2,6 +2,9 @@
 
 // A host application for tests: starts the module and keeps what it says until somebody asks.
 
+// No test reaches the machine's own devices or bus, only those of a rig.
+if (!process.env.QOR_RIG) process.env.QOR_NO_HARDWARE = '1';
+
 const native = require('../..');
 
 class Host {
