@@ -34,6 +34,7 @@ int main() {
   const auto start = steady_clock::now();
   host->Connect(1, "00000000-0000-0000-0000-0a1b2c3d0001");
   connected.get_future().wait();
-  std::printf("connected during the scan in %.3f s\n", (steady_clock::now() - start) / 1.0s);
+  std::printf("connected during the scan in %.3f s\n",
+              std::chrono::duration<double>(steady_clock::now() - start).count());
   host->Stop();
 }
