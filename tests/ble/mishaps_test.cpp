@@ -1,23 +1,17 @@
 // What may happen at any moment, and what the air may bring. These tests say most under the
 // sanitizers.
 
-#include <filesystem>
 #include <iterator>
 #include <random>
 
 #include "src/platform/Unicode.h"
 #include "tests/ble/DeviceTest.h"
 #include "tests/support/ConsoleLines.h"
+#include "tests/support/CountThreads.h"
 #include "tests/support/Repetitions.h"
 
 namespace qor::testing {
 namespace {
-
-// Where the system doesn't tell, there are none.
-long CountThreads() {
-  std::error_code error;
-  return std::distance(std::filesystem::directory_iterator("/proc/self/task", error), {});
-}
 
 class Mishaps : public DeviceTest {
  protected:

@@ -26,9 +26,10 @@ namespace qor {
 class Observer : public DeviceHost, public SensorWorldDelegate, public DeviceDelegate {
  public:
   Observer() {
-    const _QorUdmNewDocumentInfo info{.path = "devices.xmbl", .app_version = "1.0", .build_date = ""};
+    const _QorUdmNewDocumentInfo info{
+        .path = "devices.xmbl", .app_version = "1.0", .build_date = ""};
     mDocument = qor_udm_document_new(&info);
-    const _QorUdmSourceInfo source;
+    const _QorUdmSourceInfo source{.type = kQorUdmSourceDravik};
     sourceId = qor_udm_source_add(mDocument, &source);
   }
   ~Observer() override { qor_udm_document_free(mDocument); }
