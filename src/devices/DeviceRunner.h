@@ -36,8 +36,6 @@ class DeviceRunner {
 
   explicit DeviceRunner(Device& device) : mDevice(device) {}
 
-  static bool IsOnAnyDeviceThread() { return tCurrent != nullptr; }
-
   DeviceState GetState() const { return mState; }
   DeviceRunState GetRunState() const { return mRunState; }
   DeviceCollectionState GetCollectionState() const { return mCollectionState; }

@@ -40,6 +40,7 @@ void LogStateChange(DeviceRunState from, DeviceRunState to) {
 
 void DeviceRunner::Run() {
   tCurrent = this;
+  const Device::BorrowingThread borrowing;
   NameCurrentThread(mDevice.GetLabel());
   const bool opened = RunConnect();
   if (opened) {

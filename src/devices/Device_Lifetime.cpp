@@ -75,7 +75,7 @@ std::shared_ptr<Device> Device::LookupDevicePtr(Device* device) {
 void Device::Destroy(Device* device) {
   Registry& registry = GetRegistry();
   // A device's thread can't join itself, and two of them must not wait for each other.
-  if (DeviceRunner::IsOnAnyDeviceThread() || BorrowingThread::IsCurrent()) {
+  if (BorrowingThread::IsCurrent()) {
     MutexLock lock(registry.mutex);
     registry.deletions.remove_if([](const std::future<void>& deletion) {
       return deletion.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
@@ -105,7 +105,7 @@ void Device::DisconnectAllOf(const DeviceInterface& driver) {
     Contained("DisconnectAllDevices", [&] { return device->Disconnect(true); });
     device->mRunner->AwaitThreadEnd();
   }
-  if (!DeviceRunner::IsOnAnyDeviceThread() && !tIsDeleting) AwaitDeletionsOf(driver);
+  if (!BorrowingThread::IsCurrent() && !tIsDeleting) AwaitDeletionsOf(driver);
 }
 
 }  // namespace qor
