@@ -1,4 +1,5 @@
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/BLECharacteristic.h"
+#include "src/RQ7IO_lib/BLE_ZDK_Lib/GMBLBluetoothSmartSource.h"
 #include "tests/ble/RadioTest.h"
 
 namespace qor::testing {
@@ -139,6 +140,28 @@ TEST_F(Pairings, AnswersGoToTheCallsThatAskedForThem) {
   });
   Settle();
   EXPECT_THAT(results, ElementsAre("5 Write completion.", "AB"));
+}
+
+TEST_F(Pairings, ASourceOpensOnlyWhatIsPairedAndLearnsOfALinkThatWasLostBefore) {
+  struct Owner final : RQ7IO_sdk::SourceContext {
+    void HandleCommunicationError() override { ++errors; }
+    void Wake() override {}
+    int errors = 0;
+  } owner;
+  RQ7IO_sdk::GMBLBluetoothSmartSource source(&owner);
+  RQ7IO_sdk::GPortRef port(RQ7IO_sdk::kPortTypeBluetoothLE, 0x15, "probe", "Probe");
+  const auto peripheral = Place(BleGadget::TemperatureProbe("probe"));
+  EXPECT_EQ(source.OpenDevice(&port), -1);
+
+  Pair(peripheral);
+  radio->LoseLink("probe");
+  Settle();
+  EXPECT_EQ(source.OpenDevice(&port), 0);
+  EXPECT_EQ(source.GetPortDescription(), "Probe");
+  EXPECT_EQ(source.GetFastestPossibleDeltaT(0, true, false), 0.5);
+  source.CloseDevice();
+  EXPECT_EQ(owner.errors, 1);
+  EXPECT_EQ(manager->InterfaceAlreadyPairedWithPeripheral(peripheral), nullptr);
 }
 
 }  // namespace
