@@ -23,6 +23,8 @@ using std::chrono::steady_clock;
 constexpr auto kFirstStateLimit = 3s;
 constexpr auto kStopLimit = 4s;  // the daemon takes 2 s to end a link
 constexpr auto kBusRetryPause = 5s;
+// Advertisements are in no hurry, and waking for each of a classroom's costs more than reading it.
+constexpr auto kAdvertisementPause = 20ms;
 
 // One thread owns the bus and the session; the calls hand it their work.
 class BluezHost : public BleHost {
@@ -141,7 +143,11 @@ class BluezHost : public BleHost {
   // False when the bus has broken down.
   bool Turn(SystemBus& bus, BluezSession& session, SystemBus::Time end) {
     const SystemBus::Time next = session.Proceed();
-    Wait({bus.Descriptor(), bus.Events(), 0}, std::min({end, next, bus.NextProcess()}));
+    const SystemBus::Time until = std::min({end, next, bus.NextProcess()});
+    if (!session.IsOnlyListening() ||
+        !Wait({-1, 0, 0}, std::min(until, steady_clock::now() + kAdvertisementPause))) {
+      Wait({bus.Descriptor(), bus.Events(), 0}, until);
+    }
     if (bus.Process()) return true;
     session.LoseDaemon();
     return false;
@@ -157,14 +163,14 @@ class BluezHost : public BleHost {
     return false;
   }
 
-  // Until then, or until the bus is ready or work has come.
-  void Wait(pollfd bus, SystemBus::Time end) {
+  // Until then, or until the bus is ready or work has come. True for work.
+  bool Wait(pollfd bus, SystemBus::Time end) {
     const auto now = steady_clock::now();
     const auto length = std::clamp<SystemBus::Time>(end, now, now + 1h) - now;
     pollfd awaited[] = {{mWakeUp, POLLIN, 0}, bus};
     poll(awaited, 2, std::chrono::ceil<std::chrono::milliseconds>(length).count());
     eventfd_t count = 0;
-    if (awaited[0].revents) eventfd_read(mWakeUp, &count);
+    return awaited[0].revents && eventfd_read(mWakeUp, &count) == 0;
   }
 
   const int mWakeUp = eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK);

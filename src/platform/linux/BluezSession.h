@@ -32,6 +32,11 @@ class BluezSession {
   // that it returns.
   SystemBus::Time Proceed();
 
+  // Whether nothing but advertisements is expected.
+  bool IsOnlyListening() const {
+    return mIsDiscovering && !mIsDiscoverySwitching && mLinks.empty();
+  }
+
   // Begins to end the scan and every link. They have ended when IsIdle.
   void EndAll();
   bool IsIdle() const;
