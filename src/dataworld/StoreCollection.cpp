@@ -183,6 +183,10 @@ std::shared_ptr<StoreCollection> StoreCollection::Clone(uint32_t dataSetId, int 
   copy->SetKind(GetKind());
   for (const auto& store : GetStores()) copy->CloneStore(*this, store, nullptr);
   copy->FixCalcStoreDependencies();
+  for (const auto typed : {&StoreCollection::mManualX, &StoreCollection::mManualY})
+    if (const auto& own = this->*typed)
+      (*copy).*typed =
+          std::dynamic_pointer_cast<ManualStore>(copy->GetDataStoreByGroupId(own->GetGroupId()));
   Log("%s, %d", __func__, __LINE__);
   return copy;
 }

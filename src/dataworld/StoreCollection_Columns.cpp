@@ -628,7 +628,7 @@ std::shared_ptr<EventStore> StoreCollection::CreateEventStore(const std::string&
 // ---- the pair of typed columns
 
 void StoreCollection::CreateManualXY() {
-  if (mManualX && mManualY) return;
+  if ((mManualX && mManualY) || !CanRemoveManualXY()) return;
   RemoveManualXY();
   mManualX = CreateManualStore("X", "", true, true);
   mManualY = CreateManualStore("Y", "", false, true);

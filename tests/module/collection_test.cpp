@@ -5,11 +5,16 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdlib>
+#include <functional>
+#include <map>
+#include <random>
 #include <string>
 #include <vector>
 
 #include "src/platform/Clock.h"
 #include "tests/module/Session.h"
+#include "tests/support/Eventually.h"
 #include "tests/support/Repetitions.h"
 
 using namespace testing;
@@ -120,6 +125,32 @@ TEST_F(Collection, RetrievesALoggedRunIntoADataSetOfItsOwn) {
   EXPECT_EQ(At(result, "newDataSetIDs.0").AsInt(), At(dataSet, "id").AsInt());
   EXPECT_NEAR(session.WaitForValues("Temperature", 2)[1], live[1], 1e-9);
   EXPECT_NEAR(session.WaitForValues("Time", 2)[1], 0.5, 1e-9);
+}
+
+TEST_F(Collection, LeavesADeviceThatLogsToItself) {
+  const auto device = session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 60, Json(R"({"remoteLogging": true})"));
+  session.Call("prepare-remote-logging",
+               Json(R"({"deviceId": $, "config": $})", device.id, At(Settings(), "params")));
+  session.Call("start-measurements");
+  session.Call("detach-remote-devices");
+  EXPECT_THAT(session.Heard("collection-ended"), SizeIs(1));
+  Remove(device);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));  // they wait for the run
+}
+
+TEST_F(Collection, SwapsEmptyTypedColumnsForThoseOfASensorInEveryDataSet) {
+  session.Call("create-new-dataset");
+  session.SetTimes(1, 10);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("X", "Y"));
+  Remove(session.AddSimulated("HXL-TMP"));
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("X", "Y"));
+
+  session.Call("update-column-values",
+               Json(R"({"id": $, "values": [[0, 4]]})", session.Column("Y").Get("id")));
+  session.Call("create-new-dataset");
+  session.AddSimulated("HXL-TMP");
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("X", "Y", "Time", "Temperature"));
 }
 
 TEST_F(Collection, ReturnsToTypedColumnsWhenTheLastSensorGoesUnused) {
@@ -300,6 +331,88 @@ TEST(RunOfTwoDevices, EndsCleanlyHoweverItIsBrokenOff) {
       isClosed |= isAnswer && params.AsInt() == closing;
     }
     ASSERT_EQ(isClosed, closing != 0);
+  }
+}
+
+// The cells that have a value, by row.
+std::map<size_t, double> Filled(const std::vector<double>& cells) {
+  std::map<size_t, double> filled;
+  for (size_t row = 0; row < cells.size(); ++row)
+    if (!std::isnan(cells[row])) filled[row] = cells[row];
+  return filled;
+}
+
+// Does things in any order, also during runs. What it was told must be what the document holds.
+TEST(CarelessUser, SeesWhatIsSaved) {
+  const HurriedClock clock;
+  const char* const given = std::getenv("QOR_SEED");
+  const unsigned seed = given ? std::stoul(given) : std::random_device()();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const auto oneOf = [&](std::vector<const char*> texts) { return texts[random() % texts.size()]; };
+
+  for (int round = 0; round < Repetitions(3, 100); ++round) {
+    Session session;
+    std::vector<Session::SimulatedDevice> devices = {session.AddSimulated("HXL-TMP")};
+    const auto any = [&] { return devices[random() % devices.size()]; };
+    const std::function<void()> actions[] = {
+        [&] { session.ErrorOf("start-measurements"); },
+        [&] {
+          session.ErrorOf("start-measurements");
+          Clock::Sleep(0.5);
+        },
+        [&] { session.Call("stop-measurements"); },
+        [&] { session.Call("create-new-dataset"); },
+        [&] { session.ErrorOf("extend-collection-duration", Json(R"({"factor": 2})")); },
+        [&] {
+          session.SetTimes(0.05, 1, Json(R"({"units": $})", oneOf({"s", "ms"})));
+        },
+        [&] {
+          const char* mode =
+              oneOf({"events-with-entry", "drop-counting", "full-spectrum", "manual"});
+          session.Call("set-collection-params",
+                       Json(R"({"mode": $, "params": {"delta": 0.1}})", mode));
+        },
+        [&] {
+          session.Call("sw:ignore-added-sensors",
+                       Json(R"({"ignoreSensors": $})", random() % 4 == 0));
+        },
+        [&] {
+          devices.push_back(session.AddSimulated(oneOf({"HXL-MD", "HXL-QPG", "HXL-DC"}), 0));
+        },
+        [&] { session.ErrorOf("remove-soft2-device", Json(R"({"deviceId": $})", any().address)); },
+        [&] {
+          session.Call("enable-device-channel",
+                       Json(R"({"deviceId": $, "channelId": $, "enable": $})", any().id,
+                            static_cast<int>(1 + random() % 6), random() % 2 == 0));
+        },
+        [&] {
+          session.ErrorOf("retrieve-logged-data",
+                          Json(R"({"deviceId": $, "runNumber": 0})", any().id));
+        },
+        [&] {
+          const int own = session.GetExperimentId();
+          session.Open();
+          session.Close();
+          session.SetExperimentId(own);
+        },
+    };
+    session.SetTimes(0.1, 0.3);
+    session.Collect();
+    const auto firstRun = session.Exported("Set 1:Temperature");
+    session.Call("create-new-dataset");
+    for (int step = 0; step < 30; ++step) actions[random() % std::size(actions)]();
+
+    // Without devices nothing changes any more.
+    for (const auto& device : devices)
+      session.ErrorOf("remove-soft2-device", Json(R"({"deviceId": $})", device.address));
+    session.Sync();
+    ASSERT_EQ(Filled(session.Exported("Set 1:Temperature")), Filled(firstRun));
+    for (const std::string name : {"Time", "Temperature"}) {
+      const auto saved = Filled(session.Exported(":" + name + "("));
+      ASSERT_TRUE(Eventually([&] { return Filled(session.Values(name)) == saved; })) << name;
+    }
+    ASSERT_THAT(session.ColumnNames(), Not(Contains(AnyOf("Time 2", "Event 2", "X 2"))));
   }
 }
 
