@@ -29,4 +29,12 @@ if(TARGET qor_native)
   add_test(NAME hardware.usb_in_node
            COMMAND usb_rig node -e
                    "process.exitCode = require('$<TARGET_FILE:hardware_in_node>')('*StreamsInOrder*')")
+
+  set(collect node ${PROJECT_SOURCE_DIR}/tests/hardware/node/collect.js)
+  add_test(NAME hardware.hid_device COMMAND usb_rig ${collect} newer-hid)
+  add_test(NAME hardware.bulk_device COMMAND usb_rig ${collect} newer-bulk)
+  # The module searches USB too, so both rigs stand around it.
+  add_test(NAME hardware.wireless_device COMMAND usb_rig $<TARGET_FILE:bluez_rig> ${collect} wireless)
+  set_tests_properties(hardware.hid_device hardware.bulk_device hardware.wireless_device
+                       PROPERTIES ENVIRONMENT QOR_BUILD=${build})
 endif()

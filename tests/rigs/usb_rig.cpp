@@ -322,6 +322,8 @@ int Run(char** command) {
 
   // The address sanitizer wants to be the first library, and umockdev's has to be.
   setenv("ASAN_OPTIONS", "verify_asan_link_order=0", 1);
+  // The radio is the other rig's, and must not be the machine's own.
+  setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nonexistent", 1);
   RigChild child(command);
   while (child.Serve(commands)) {
   }
