@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "src/RQ7IO_lib/BLE_ZDK_Lib/QWTempInterface.h"
 #include "src/RQ7IO_lib/RQ7IO_lib_instance.h"
 #include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
 #include "src/platform/Numbers.h"
@@ -47,7 +48,7 @@ int32_t ReadTemperatures(GMBLSource& source, double* values, int64_t* times, int
   if (source.ReadRawMeasurements(0, raw.data(), times, static_cast<int>(raw.size()), &count) != 0) {
     return -1;
   }
-  for (int i = 0; i < count; ++i) values[i] = raw[i] / 128.0;
+  for (int i = 0; i < count; ++i) values[i] = raw[i] * ZDK::QWTempInterface::kDegreesPerCount;
   return count;
 }
 
