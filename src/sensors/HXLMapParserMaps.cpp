@@ -9,9 +9,9 @@
 namespace qor {
 namespace {
 
-// The files of src/sensors/maps/, by order code.
+// The files of src/sensors/maps/, by order code. The build writes the rows.
 constexpr std::pair<std::string_view, std::string_view> kMapTexts[] = {
-#include "DeviceMaps.inc"
+#include "src/sensors/maps.inc"
 };
 
 bool HasCoefficients(const HXLMapParser::Signal& signal) {

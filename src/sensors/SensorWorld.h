@@ -33,7 +33,7 @@ class SensorWorldDelegate;
 // sensors' records in that experiment's document; and it acts on all devices at once.
 //
 // Any thread, unless an operation says otherwise. No driver, device or observer is called while one
-// of its mutexes is held.
+// of its mutexes is held; only the attachment lock is kept while observers hear of a sensor's id.
 class SensorWorld final : public SensorDelegate {
  public:
   using Drivers = std::vector<std::shared_ptr<DeviceInterface>>;
@@ -158,8 +158,6 @@ class SensorWorld final : public SensorDelegate {
   // is left prepared.
   bool PrepareForCollection(const Devices& devices, const CollectionParams& params)
       EXCLUDES(mMutex);
-  // Ends a collection that was prepared and won't be started: live readouts go on.
-  void CancelCollection();
 
   // All devices start, or none.
   bool StartCollection();
@@ -239,6 +237,8 @@ class SensorWorld final : public SensorDelegate {
 
   Devices GetCollectionDevices() const EXCLUDES(mMutex);
   Devices TakeCollectionDevices() EXCLUDES(mMutex);
+  // Ends a collection that was prepared and won't be started: live readouts go on.
+  void CancelCollection();
 
   // How sensors hold the world as their observer. It owns nothing: the world never ends.
   const std::shared_ptr<SensorDelegate> mAsObserver{this, [](SensorDelegate*) {}};

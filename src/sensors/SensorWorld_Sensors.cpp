@@ -6,6 +6,7 @@
 #include <chrono>
 
 #include "document/qor_udm_data.h"
+#include "src/devices/Contained.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
 #include "src/devices/DeviceHost.h"
@@ -78,7 +79,7 @@ bool SensorWorld::CreateAndAttachSensor(std::shared_ptr<SensorInfo> info, int au
 }
 
 void SensorWorld::Admit(const std::shared_ptr<Sensor>& sensor) {
-  SetSensorId(*sensor);
+  Contained("CreateAndAttachSensor", [&] { SetSensorId(*sensor); });  // it may call the driver
   const SpectrumDataMode mode = sensor->GetInfo()->GetSpectrumDataMode();
   if (mSpectrumDataModePending && mode != mSpectrumDataMode) {
     Log(LogLevel::kWarning,

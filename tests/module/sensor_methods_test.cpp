@@ -16,6 +16,7 @@
 #include "tests/module/Answers.h"
 #include "tests/module/Session.h"
 #include "tests/support/FakeDriver.h"
+#include "tests/support/Repetitions.h"
 #include "tests/support/Sensors.h"
 
 using namespace testing;
@@ -242,6 +243,23 @@ TEST_F(SensorMethods, TheModesOfARotarySensorAreSavedAndSurviveAFailedImport) {
   session.Import(saved);
   EXPECT_TRUE(sensor->GetModeX4());
   EXPECT_TRUE(sensor->GetZeroOnCollect());
+}
+
+TEST_F(SensorMethods, AreAnsweredWhileTheirSensorIsPulledOut) {
+  for (int round = 0; round < Repetitions(4, 200); ++round) {
+    Plug(round % 2 ? kAngle : kForce);
+    if (round % 4 < 2) session.Call("start-measurements");
+    const auto params = With(R"({"value": 1, "enable": true, "saveToPage": 0, "units": "N"})");
+    std::vector<int> requests;
+    for (const char* method : {"zero-sensor", "reverse-sensor", "set-sensor-mode-x4",
+                               "save-sensor-calibration-to-sensor", "zero-sensor"})
+      requests.push_back(session.Send(method, params));
+    device->Disconnect(true);
+    driver->Unplug(device);
+    session.WaitFor("sensor-removed");
+    session.Sync();
+    for (const int request : requests) ASSERT_EQ(session.CountAnswers(request), 1);
+  }
 }
 
 TEST_F(SensorMethods, JudgeTheirParameters) {
