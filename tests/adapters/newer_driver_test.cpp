@@ -12,6 +12,7 @@
 #include "src/devices/CalibrationStep.h"
 #include "src/devices/Data.h"
 #include "src/devices/DeviceAttribute.h"
+#include "src/devices/DeviceDelegate.h"
 #include "src/host/Application.h"
 #include "src/host/FeatureFlags.h"
 #include "src/host/NaClJSON.h"
@@ -208,6 +209,40 @@ TEST_F(NewerDriver, SamplesBecomeRecordsByTheirSensorsRules) {
   int count = 0;
   long long time = 0;
   EXPECT_EQ(driver->GetRawMeasurements(Channel(0), &count, &time, 1), -1);
+}
+
+TEST_F(NewerDriver, AGatesStateAtTheStartIsNoEventOfTheRun) {
+  Plug({.channels = {{0, {.sensorId = 322, .isInteger = true}}}});
+  firmware->On(0x18, Reply{{}, NewerDevice::Integers(0, {1, 0})});
+  const SkipSettling skip(socket);
+  ASSERT_TRUE(device->Connect(true));
+  AttachSensor(0, SensorDataMode::kGate);
+  device->SetLockTimeoutMs(30'000);
+  ASSERT_TRUE(device->PrepareForCollection({}) && device->StartCollection(true));
+  std::vector<std::shared_ptr<Data>> records;
+  ASSERT_TRUE(
+      Eventually([&] { return Channel(0).GetSensor()->GetBuffer().Read(records, 0, true, true); }));
+  EXPECT_EQ(records[0]->time, 0.5);
+  device->Disconnect(true);
+}
+
+// The library's thread can't wait for the device to close, for closing waits for that thread.
+TEST_F(NewerDriver, TheLastOwnerMayLetGoDuringANotification) {
+  struct Owner : DeviceDelegate {
+    virtual ~Owner() = default;
+    void OnDeviceError(Device&, DeviceError) override { device.reset(); }
+    std::shared_ptr<Device> device;
+  };
+  Plug();
+  const SkipSettling skip(socket);
+  ASSERT_TRUE(device->Connect(true));
+  const auto owner = std::make_shared<Owner>();
+  device->SetDelegate(owner);
+  device->StopEverything(true);
+  driver->UpdateDeviceList({});
+  owner->device = std::move(device);
+  firmware->SendPackets({NewerDevice::Notification({26})});
+  EXPECT_TRUE(socket->WaitUntilClosed());
 }
 
 TEST_F(NewerDriver, AFiniteRunOnTheDeviceCountsOnlyWithItsFlag) {

@@ -1,0 +1,301 @@
+// The newer USB devices as the application sees them, from JSON-RPC down to the bytes on the wire.
+
+#include <gmock/gmock.h>
+
+#include <numeric>
+#include <thread>
+
+#include "tests/module/Session.h"
+#include "tests/support/ConsoleLines.h"
+#include "tests/support/Eventually.h"
+#include "tests/support/NewerFirmware.h"
+#include "tests/support/Repetitions.h"
+
+namespace qor::testing {
+namespace {
+
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using ::testing::IsNan;
+using Reply = NewerDevice::Reply;
+
+// Tests make the clock jump; this puts it right when the module has ended.
+struct MovableClock {
+  MovableClock() { Clock::Hurry(1); }
+  ~MovableClock() { Clock::Release(); }
+};
+
+class NewerDevices : public ::testing::Test {
+ protected:
+  // Each start is answered with 1, 2, 3 on channel 1 and 10, 20, 30 on channel 2.
+  void Make(NewerDevice::Model model = TwoChannelModel()) {
+    firmware = std::make_shared<NewerDevice>(std::move(model));
+    firmware->On(
+        0x18,
+        Reply{{}, {NewerDevice::Floats(1, {1, 2, 3})[0], NewerDevice::Floats(2, {10, 20, 30})[0]}});
+  }
+
+  // Returns when that many sensors are ready, and connecting has ended.
+  void Plug(int sensors = 2) {
+    session.Forget();
+    const SkipSettling skip(usb->Plug(UsbGadget::NewerHid(0x1a, firmware)));
+    session.Call("-poll-devices");
+    deviceId = At(session.WaitFor("devmgr:usb-device-added"), "id").AsInt();
+    for (int i = 0; i < sensors; ++i) session.WaitFor("sensor-ready");
+    session.Sync();
+  }
+
+  // Whatever waits for the device times out at once.
+  void Unplug() {
+    usb->Unplug(0x1a);
+    Clock::Hurry(200);
+    session.Call("-poll-devices");
+    session.WaitFor("devmgr:usb-device-removed");
+    session.Sync();
+    Clock::Hurry(1);
+  }
+
+  template <class... Values>
+  pp::VarDictionary ForDevice(const std::string& json = "{}", const Values&... values) {
+    pp::VarDictionary params = Json(json, values...);
+    params.Set("deviceId", deviceId);
+    params.Set("deviceID", deviceId);
+    return params;
+  }
+
+  // "name of the sensor/name of its column/unit" for the next two sensors.
+  std::vector<std::string> AddedSensors() {
+    std::vector<std::string> sensors;
+    for (int i = 0; i < 2; ++i) {
+      const pp::Var sensor = session.WaitFor("sensor-added");
+      sensors.push_back(At(sensor, "name").AsString() + "/" +
+                        At(sensor, "sensorInfo.units.0.columnName").AsString() + "/" +
+                        At(sensor, "units").AsString());
+    }
+    return sensors;
+  }
+
+  MovableClock clock;
+  ConsoleLines console;
+  ScriptedUsb usb;
+  std::shared_ptr<NewerDevice> firmware;
+  Session session;
+  int deviceId = 0;
+};
+
+TEST_F(NewerDevices, AMissingValueLeavesItsCellEmpty) {
+  Make({});
+  firmware->On(0x18, Reply{{},
+                           {Hex("38 21 00 b5 06 03 00 03 00  00 00 80 3f 00 00 20 41"
+                                "  00 00 00 40 00 00 c0 7f  00 00 40 40 00 00 f0 41")}});
+  Plug();
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 0.5, 1));
+  EXPECT_THAT(session.Exported("Force"), ElementsAre(1, 2, 3));
+  EXPECT_THAT(session.Exported("Angle"), ElementsAre(10, IsNan(), 30));
+  EXPECT_THAT(session.Values("Angle"), ElementsAre(10, IsNan(), 30));
+}
+
+TEST_F(NewerDevices, SensorsAreWhatTheMapSaysOrElseWhatTheChannelsSay) {
+  Make();
+  Plug();
+  EXPECT_THAT(AddedSensors(), ElementsAre("Force/Pull/newton", "Angle/Tilt/deg"));
+  EXPECT_EQ(At(session.WaitFor("sensor-online"), "channelId").AsInt(), 1);
+  EXPECT_EQ(At(session.WaitFor("sensor-online"), "channelId").AsInt(), 2);
+  session.Call("identify-device", ForDevice());
+  EXPECT_THAT(firmware->Codes(), Contains(0x58));
+  Unplug();
+
+  Make(TwoChannelModel(TwoChannelMap().substr(0, 300)));
+  Plug();
+  EXPECT_THAT(AddedSensors(), ElementsAre("Force/Force/N", "Angle/Angle/rad"));
+}
+
+TEST_F(NewerDevices, MapsOfAnyLengthArriveWholeFromASlowDevice) {
+  for (const size_t length : {400, 495, 10000}) {
+    std::string map = "<HXLMap><!-- ";
+    while (map.size() < length) map += std::to_string(map.size()) + " ";
+    map.replace(length - 13, std::string::npos, " --></HXLMap>");
+    Make(TwoChannelModel(map));
+    // The answer comes from another thread, while the library's wait for it runs.
+    NewerDevice memory(TwoChannelModel(map));
+    memory.Attach([&](const Bytes& bytes) { firmware->Send(bytes); });
+    std::jthread late;
+    firmware->On(0x27, [&](const Bytes&) {
+      late = std::jthread([&, packet = firmware->Packets().back()] {
+        Clock::Sleep(0.05);
+        memory.Receive(packet);
+      });
+      return Reply::Silence();
+    });
+    Plug();
+    EXPECT_EQ(At(session.Call("get-hxldevice-map", ForDevice()), "map").AsString(), map);
+    Unplug();
+  }
+}
+
+TEST_F(NewerDevices, ARunHasTheEnabledChannelsCalibratedByTheMap) {
+  Make(TwoChannelModel(TwoChannelMap("<StoreChanMask>1</StoreChanMask>")));
+  Plug();
+  session.SetTimes(0.5, 1);
+  session.Call("start-measurements");
+  EXPECT_EQ(firmware->PayloadsOf(0x18).back(), Hex("ff 01 06 00 00 00", 14));
+  EXPECT_EQ(firmware->PayloadsOf(0x1B).back(), Hex("ff 00 20 a1 07", 10));
+  session.WaitFor("complete-collection");
+  session.Stop();
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 0.5, 1));
+  EXPECT_THAT(session.Exported("Pull"), ElementsAre(2, 4, 6));
+  EXPECT_THAT(session.Values("Tilt"), ElementsAre(10, 20, 30));
+
+  session.Call("enable-device-channel", ForDevice(R"({"channelId": 2, "enable": false})"));
+  session.WaitFor("sensor-removed");
+  EXPECT_THAT(firmware->PayloadsOf(0x57), ElementsAre(Hex("02 00 00 00")));
+  session.Call("create-new-dataset");
+  session.SetTimes(0.5, 1);
+  session.Call("start-measurements");
+  EXPECT_EQ(firmware->PayloadsOf(0x18).back(), Hex("ff 01 02 00 00 00", 14));
+  session.WaitFor("complete-collection");
+  session.Stop();
+  EXPECT_THAT(session.Values("Pull"), ElementsAre(2, 4, 6));
+}
+
+TEST_F(NewerDevices, AFastRunKeepsEverySampleAndNoneOfTheLiveReadouts) {
+  Make();
+  firmware->On(0x19, Reply{{}, NewerDevice::Floats(1, {-1})});  // one that was on its way
+  Plug();
+  std::vector<float> sent(8001);
+  std::iota(sent.begin(), sent.end(), 0.0f);
+  std::vector<Bytes> packets = NewerDevice::Floats(1, sent);
+  for (const Bytes& packet : NewerDevice::Floats(2, sent)) packets.push_back(packet);
+  firmware->On(0x18, [this, packets](const Bytes&) {
+    const bool isRun = NumberAt<uint32_t>(firmware->PayloadsOf(0x1B).back(), 2) == 1000;
+    return Reply{{}, isRun ? packets : NewerDevice::Floats(2, {-2})};
+  });
+  session.SetTimes(0.001, 8);
+  session.Collect();
+  EXPECT_EQ(session.Values("Tilt"), std::vector<double>(sent.begin(), sent.end()));
+  EXPECT_EQ(session.Exported("Pull"), session.Values("Pull"));
+  EXPECT_EQ(session.Values("Pull").back(), 16000);
+  EXPECT_DOUBLE_EQ(session.Values("Time").back(), 8);
+}
+
+TEST_F(NewerDevices, LostMeasurementsAreReportedEachTime) {
+  Make();
+  Plug();
+  for (const Bytes& packet :
+       {NewerDevice::Notification({26}), NewerDevice::Packet(0x38, Hex("0d", 13))}) {
+    firmware->SendPackets({packet});
+    EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Dropped Measurement");
+    session.Call("identify-device", ForDevice());  // the report has ended by then
+  }
+}
+
+TEST_F(NewerDevices, AnAttributeIsWrittenOnItsStepsAndOnlyWhenItChanges) {
+  Make();
+  AddAttributes(*firmware, {{}});
+  Plug();
+  const auto write = [&](double value) {
+    return session.ErrorOf("write-device-attributes",
+                           ForDevice(R"({"attributes": [{"attribID": 0, "value": $}]})", value));
+  };
+  EXPECT_EQ(write(7.3), "");
+  const pp::Var changed = session.WaitFor("devmgr:device-attributes-changed");
+  EXPECT_EQ(At(changed, "deviceAttributes.0.value").AsDouble(), 7.5);
+  EXPECT_EQ(write(7.3), "");
+  EXPECT_THAT(firmware->PayloadsOf(0x6B), ElementsAre(Hex("00 00 00 00  00 00 00 00 00 00 1e 40")));
+  for (const Reply& refusal : {Reply{Hex("02", 9)}, Reply::Error(0)}) {
+    firmware->On(0x6B, refusal);
+    EXPECT_EQ(write(3), "-32000 Failed to write device attributes.");
+  }
+}
+
+TEST_F(NewerDevices, ACalibrationIsRunAndKept) {
+  Make();
+  AddCalibration(*firmware, {0, 3});
+  firmware->On(0x64, StepResult(3, 2.5));
+  Plug();
+  EXPECT_EQ(At(session.WaitFor("sensor-online"), "calibrationProcesses.0.description").AsString(),
+            "Two points");
+  const auto step = ForDevice(R"({"processId": 1, "stepId": 0, "inputValue": 10, "keep": true})");
+  session.Call("start-calibration-process", step);
+  session.Call("start-calibration-step", step);
+  const pp::Var result = session.WaitFor("devmgr:calibration-step-result");
+  EXPECT_EQ(At(result, "result.value").AsInt(), 5000);
+  EXPECT_EQ(firmware->PayloadsOf(0x64).front(), Hex("00 00 20 41"));
+  session.Call("stop-calibration-step", step);
+
+  firmware->On(0x64, [left = std::make_shared<int>(2)](const Bytes& input) {
+    return input != Bytes(4) || (*left)-- > 0 ? StepResult(1, 0) : Reply::Error(0);
+  });
+  firmware->On(0x66, Reply{Hex("01 02 02", 27)});
+  session.Call("using-factory-calibration", step);
+  session.Call("stop-calibration-process", step);
+  const Bytes codes = firmware->Codes();
+  EXPECT_THAT(std::string(codes.begin(), codes.end()),
+              ::testing::HasSubstr("\x64\x64\x64\x63\x65\x66"));
+  EXPECT_EQ(firmware->PayloadsOf(0x63).back()[1], 3);
+  EXPECT_THAT(firmware->PayloadsOf(0x65), ElementsAre(Bytes(17)));
+  EXPECT_NE(session.ErrorOf("using-factory-calibration", step), "");
+}
+
+TEST_F(NewerDevices, UnpluggedInAnyStateItAnswersEachRequestAndWorksWhenItIsBack) {
+  const struct {
+    const char* method;
+    uint8_t unpluggedAt;  // the command that is the last to arrive; 0: after the request
+  } kMoments[] = {
+      {"search-for-sensors", 0},        {"identify-device", 0x58},
+      {"start-measurements", 0x1B},     {"start-measurements", 0x18},
+      {"start-measurements", 0},        {"start-calibration-process", 0x63},
+      {"start-calibration-process", 0}, {"write-device-attributes", 0x6B},
+  };
+  const auto makeFully = [&] {
+    Make();
+    AddAttributes(*firmware, {{}});
+    AddCalibration(*firmware, {0});
+  };
+  const auto unplugAt = [&](uint8_t code) {
+    firmware->On(code, [&](const Bytes&) {
+      usb->Unplug(0x1a);
+      return Reply::Silence();
+    });
+  };
+  const Bytes connectCommands = Hex("50 10 27 62 6a");
+  for (int round = 0; round < Repetitions(8, 300); ++round) {
+    makeFully();
+    session.Forget();
+    unplugAt(connectCommands[round % connectCommands.size()]);
+    {
+      const auto socket = usb->Plug(UsbGadget::NewerHid(0x1a, firmware));
+      const SkipSettling skip(socket);
+      session.Send("-poll-devices");
+      ASSERT_TRUE(firmware->WaitFor(connectCommands[round % connectCommands.size()]));
+    }
+    Unplug();
+
+    const char* const method = kMoments[round % std::size(kMoments)].method;
+    const uint8_t code = kMoments[round % std::size(kMoments)].unpluggedAt;
+    makeFully();
+    Plug();
+    unplugAt(code);
+    const int request = session.Send(
+        method,
+        ForDevice(
+            R"({"force": true, "processId": 1, "attributes": [{"attribID": 0, "value": 2}]})"));
+    ASSERT_TRUE(Eventually([&] {
+      return session.CountAnswers(request) > 0 ||
+             (code != 0 && !firmware->PayloadsOf(code).empty());
+    }));
+    Unplug();
+    EXPECT_EQ(session.CountAnswers(request), 1) << method;
+  }
+  Make();
+  Plug();
+  session.Call("create-new-dataset");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.Values("Pull"), ElementsAre(2, 4, 6));
+}
+
+}  // namespace
+}  // namespace qor::testing
