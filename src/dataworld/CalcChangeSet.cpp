@@ -235,7 +235,8 @@ bool CalcChangeSet::ReadsItself(const CalcStore& store) const {
 void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<CalcStore>& store,
                                  bool isInCycle) {
   const auto equation = store->GetEquation();
-  if (!equation || equation->IsEmpty()) return;
+  // One that was removed while it waited must not add rows.
+  if (!equation || equation->IsEmpty() || !mDataSet->HasStore(store->GetColumnId())) return;
   const bool isCircular = isInCycle || ReadsItself(*store);
   const bool isWhole = isCircular || equation->ReadsDataSets();
   if (!isWhole) AddReachedRows(changes, *store);
