@@ -19,10 +19,13 @@ namespace {
 
 constexpr double kEmpty = std::numeric_limits<double>::quiet_NaN();
 
+// Not between quotes.
 std::vector<std::string> Split(const std::string& text, char separator) {
   std::vector<std::string> parts(1);
+  bool isQuoted = false;
   for (const char c : text) {
-    if (c == separator) {
+    if (c == '"') isQuoted = !isQuoted;
+    if (c == separator && !isQuoted) {
       parts.emplace_back();
     } else if (c != '\r') {
       parts.back() += c;

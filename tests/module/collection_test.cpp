@@ -79,7 +79,7 @@ TEST_F(Collection, BringsAMotionDetectorsCurveIntoTheTable) {
 
 TEST_F(Collection, KeepsEventsWithTheirEntries) {
   session.AddSimulated("HXL-TMP");
-  SetMode("events-with-entry");
+  SetMode("events-with-entry", R"({"delta": 10})");  // a keep waits four times as long
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Event", "Temperature"));
   const int events = session.Column("Event").Get("id").AsInt();
   const int temperatures = session.Column("Temperature").Get("id").AsInt();
@@ -194,15 +194,17 @@ TEST_F(Collection, NeverLosesAnEarlierRun) {
 TEST_F(Collection, GoesOnWithItsColumnsAndDurationWhateverHappensMeanwhile) {
   session.AddSimulated("HXL-TMP");
   const auto other = session.AddSimulated("HXL-FOR");
-  session.SetTimes(1, 2);
+  session.SetTimes(100, 200);
   session.Call("start-measurements");
+  const Deadline end = Deadline::In(400);
   session.Call("extend-collection-duration", R"({"factor": 2})");
   session.Call("start-measurements");
   Remove(other);
+  Clock::Advance(end.SecondsLeft());
   session.WaitFor("complete-collection");
-  EXPECT_EQ(At(Settings(), "params.duration").AsDouble(), 4);
+  EXPECT_EQ(At(Settings(), "params.duration").AsDouble(), 400);
   session.Stop();
-  EXPECT_THAT(session.Values("Time"), ElementsAre(0, 1, 2, 3, 4));
+  EXPECT_THAT(session.Values("Time"), ElementsAre(0, 100, 200, 300, 400));
   EXPECT_THAT(session.Values("Temperature"), SizeIs(5));
   EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.5);  // now those of the remaining sensor
 }
@@ -410,7 +412,8 @@ TEST(CarelessUser, SeesWhatIsSaved) {
     ASSERT_EQ(Filled(session.Exported("Set 1:Temperature")), Filled(firstRun));
     for (const std::string name : {"Time", "Temperature"}) {
       const auto saved = Filled(session.Exported(":" + name + "("));
-      ASSERT_TRUE(Eventually([&] { return Filled(session.Values(name)) == saved; })) << name;
+      Eventually([&] { return Filled(session.Values(name)) == saved; });
+      ASSERT_EQ(Filled(session.Values(name)), saved) << name;
     }
     ASSERT_THAT(session.ColumnNames(), Not(Contains(AnyOf("Time 2", "Event 2", "X 2"))));
   }
