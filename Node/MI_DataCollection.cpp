@@ -103,6 +103,9 @@ pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
 void Stop(const InExperiment& in, const pp::VarDictionary&) {
   Log("Stopping Measurements...");
   in.Controller().StopCollection();
+  // Formulas lag behind their inputs. With the answer the client has the run's final table.
+  in.dataWorld.FinishCalculations();
+  in.Controller().FlushRows();
 }
 
 // On the host's thread: the moment that the user means must not wait for the loop.

@@ -68,8 +68,10 @@ TEST_F(Collection, BringsAMotionDetectorsCurveIntoTheTable) {
 
   session.ParseFormulas();
   session.Collect();
-  const auto positions = session.Values("Position");  // all have come before the end
+  const auto positions = session.Values("Position");   // all have come before the end
+  const auto velocities = session.Values("Velocity");  // and these before the stop's answer
   ASSERT_EQ(positions.size(), 101u);
+  EXPECT_THAT(session.Exported("Velocity"), Pointwise(DoubleNear(1e-9), velocities));
   EXPECT_LT(PositionOf("collection-started"), PositionOf("complete-collection"));
   EXPECT_THAT(session.Exported("Position"), Pointwise(DoubleNear(1e-3), positions));
   const auto times = session.Exported("Time");
