@@ -1,131 +1,117 @@
 'use strict';
 
-// An experiment by hand: a cup of tea cools down. We import the readings, let the module compute
-// how fast the tea cools, fit a curve, save everything and open it again.
+// What a client knows of one experiment. No method reads a table: it is all told by notifications.
+// Ids are the document's own, so another experiment has the same ones.
 
-const fs = require('fs');
-const os = require('os');
-const path = require('path');
-const { Laboratory, asBytes } = require('./laboratory');
-const { heading, plot, table } = require('./terminal');
+const { parse } = require('./formula');
 
-const kNaturalExponent = 10; // A·exp(−C·x) + B, as the analysis methods number their models
-const decimals = (digits) => ({ precision: digits, useSigFigs: false, useSciNotation: false });
+class Experiment {
+  dataSets = new Map(); // these by id, as the module describes them
+  groups = new Map();
+  columns = new Map(); // with their cells as `values`, in which an empty one is null or missing
+  graphs = new Map();
+  sensors = new Map();
+  settings = null; // of the collection: {mode, params}
+  formulaErrors = new Map(); // by text: why a formula that the module asked for couldn't be given
 
-// A cell without a value is null, and so is one that is still to be computed.
-const isComplete = ({ values }, rows) => values.length === rows && !values.includes(null);
+  #lab;
+  #parsing = Promise.resolve();
 
-async function main() {
-  const lab = new Laboratory();
-  await lab.call('init', {
-    sensorMap: {},
-    appInfo: { platform: 'Macos', version: '1.0.0', shortName: 'KB' },
-    featureFlags: { feature: [{ name: 'ff-example', description: '', enabled: true }] },
-  });
-
-  heading('Import the readings');
-  const { experimentId } = await lab.call('import', {
-    path: 'cooling-tea.csv',
-    format: 'csv',
-    content: fs.readFileSync(path.join(__dirname, 'cooling-tea.csv'), 'utf8'),
-  });
-  const [time, temperature] = lab.columnsOf(experimentId);
-  await lab.until(() => temperature.values.length > 0);
-  console.log(`${temperature.values.length} readings of "${time.name}" and "${temperature.name}".`);
-
-  heading('Compute how fast the tea cools');
-  // An application parses what its user types; this is the tree of
-  // firstDerivative("Temperature", "Time").
-  const column = ({ groupId }) => ({ type: 'STRING', columnGroupId: groupId });
-  const { groupId } = await lab.call('create-user-calc-column', {
-    experimentId,
-    name: 'Cooling',
-    unit: '°C/min',
-    precision: decimals(2),
-    previousId: temperature.id,
-    calcEquation: 'custom',
-    calcCoefficients: [],
-    calcCustomEq: {
-      equStr: 'firstDerivative("Temperature", "Time")',
-      parsed: {
-        expr: { type: 'FUNCTION', name: 'firstDerivative', args: [temperature, time].map(column) },
-      },
-    },
-  });
-  const cooling = lab.columnsOf(experimentId).find((one) => one.groupId === groupId);
-  await lab.until(() => isComplete(cooling, time.values.length));
-  table([
-    { title: 'Time (min)', values: time.values, digits: 0 },
-    { title: 'Temperature (°C)', values: temperature.values, digits: 1 },
-    { title: 'Cooling (°C/min)', values: cooling.values, digits: 2 },
-  ]);
-
-  heading('Fit a curve');
-  const fit = await lab.call('qora:compute-curve-fit', {
-    type: kNaturalExponent,
-    xVals: asBytes(time.values),
-    yVals: asBytes(temperature.values),
-  });
-  const [a, b, c] = fit.coefficients;
-  const curve = (x) => a * Math.exp(-c * x) + b;
-  plot(time.values, temperature.values, curve);
-  console.log(`Temperature = ${a.toFixed(1)}·exp(−${c.toFixed(4)}·Time) + ${b.toFixed(1)}`);
-  console.log(`The room has ${b.toFixed(1)} °C; the readings lie ${fit.rmse.toFixed(2)} °C off.`);
-
-  heading('Keep the curve and a note in the document');
-  const { graphId } = await lab.call('add-graph', {
-    experimentId, title: 'Cooling tea', baseColumnId: time.id, visible: true, points: true,
-  });
-  const trace = { baseColumnId: time.id, traceColumnId: temperature.id };
-  await lab.call('add-graph-traces', {
-    experimentId, graphId, traces: [{ ...trace, isRightAxisTrace: false }],
-  });
-  await lab.call('add-graph-curve-fit', {
-    experimentId, graphId, ...trace, fitType: 'NATURAL_EXPONENT', coeffs: fit.coefficients,
-    xMin: time.values[0], xMax: time.values.at(-1), rmse: fit.rmse,
-    infoBox: { x: 40, y: 40, isCollapsed: false },
-  });
-  await lab.call('set-notes-state', {
-    experimentId, text: 'Earl Grey, no milk.', visible: true,
-  });
-
-  const saved = await lab.call('export', { experimentId, name: 'tea', format: 'xmbl' });
-  const folder = fs.mkdtempSync(path.join(os.tmpdir(), 'tea-'));
-  const file = path.join(folder, 'tea.xml');
-  fs.writeFileSync(file, saved.fileString);
-  await lab.call('experiment-closing', { experimentId });
-  console.log(`Saved ${saved.fileString.length} characters and closed the experiment.`);
-
-  heading('Open it again');
-  // Without "subset": null, graphs and fits would stay behind.
-  const reopened = await lab.call('import', {
-    path: file, format: 'xmbl', content: fs.readFileSync(file, 'utf8'), subset: null,
-  });
-  const id = { experimentId: reopened.experimentId };
-  const columns = lab.columnsOf(reopened.experimentId);
-  await lab.until(() => columns.every((one) => isComplete(one, time.values.length)));
-  const notes = await lab.call('get-notes-state', id);
-  const again = await lab.call('export', { ...id, name: 'tea', format: 'csv' });
-
-  const lost = [time, temperature, cooling].filter((before) => {
-    const after = columns.find(({ name }) => name === before.name);
-    return !after || before.values.some((value, row) => value !== after.values[row]);
-  });
-  if (lost.length > 0) throw new Error(`Lost: ${lost.map(({ name }) => name).join(', ')}`);
-  const graph = lab.graphsOf(reopened.experimentId).find(({ title }) => title === 'Cooling tea');
-  if (String(graph?.curveFits?.[0]?.coeffs) !== String(fit.coefficients)) {
-    throw new Error('Lost: the fit');
+  constructor(lab, id) {
+    this.#lab = lab;
+    this.id = id;
   }
-  console.log(`${columns.length} columns with ${time.values.length} rows each, the graph ` +
-    `"${graph.title}" and its fit: nothing was lost.`);
-  console.log(`The note says "${notes.text}" As CSV it begins:`);
-  console.log(again.fileString.split('\n').slice(0, 3).join('\n'));
 
-  fs.rmSync(folder, { recursive: true });
-  await lab.close();
+  call(method, params) {
+    return this.#lab.call(method, { experimentId: this.id, ...params });
+  }
+
+  // The column of that name in the newest data set that has one. Names belong to groups.
+  column(name) {
+    const columns = [...this.columns.values()];
+    return columns.findLast(({ groupId }) => this.groups.get(groupId)?.name === name);
+  }
+
+  // The "calcCustomEq" for what a user has typed. Names become ids, which outlast a renaming.
+  formula(typed) {
+    const equStr = typed.replace(/"([^"]*)"/g, (_, name) => {
+      const column = this.column(name);
+      if (!column) throw new SyntaxError(`There is no column "${name}"`);
+      return `"${column.groupId}"`;
+    });
+    return { equStr, parsed: parse(equStr) };
+  }
+
+  // Resolves when the module has every tree that it has asked for so far.
+  formulasParsed() {
+    return this.#parsing;
+  }
+
+  hear(method, params) {
+    switch (method) {
+      case 'dw:data-set-added':
+      case 'dw:data-set-updated':
+        return this.dataSets.set(params.id, { ...this.dataSets.get(params.id), ...params });
+      case 'dw:data-set-removed':
+        return this.dataSets.delete(params.id);
+      case 'dw:data-group-added':
+      case 'dw:data-group-properties-changed':
+        return this.#setGroup(params);
+      case 'dw:data-group-removed':
+        return this.groups.delete(params.id);
+      case 'dw:data-column-added':
+        return this.columns.set(params.id, { ...params, values: [] });
+      case 'dw:data-column-removed':
+        return this.columns.delete(params.id);
+      case 'dw:data-column-values-updated':
+        return this.#setValues(params);
+      case 'dw:data-graph-updated':
+        return this.graphs.set(params.graphId, params);
+      case 'sensor-added':
+        return this.sensors.set(params.uniqueId, params);
+      case 'sensor-removed':
+        return this.sensors.delete(params.uniqueId);
+      case 'dw:session-started':
+      case 'settings-changed':
+        return (this.settings = { mode: params.mode, params: params.params });
+    }
+  }
+
+  #setValues({ columnId, rows, values, wholeColumnFlag }) {
+    const cells = this.columns.get(columnId)?.values;
+    if (!cells) return;
+    if (wholeColumnFlag) cells.length = 0;
+    rows.forEach((row, i) => (cells[row] = values[i]));
+  }
+
+  #setGroup(group) {
+    this.groups.set(group.id, group);
+    if (group.calcCustomEqNeedsParsing) {
+      this.#parsing = this.#parsing.then(() => this.#sendTree(group.id));
+    }
+  }
+
+  // A group is told several times while it is made, and again when its tree is refused.
+  async #sendTree(groupId) {
+    const isWaiting = (group) =>
+      group?.calcCustomEqNeedsParsing && !this.formulaErrors.has(group.calcEquationStr);
+    if (!isWaiting(this.groups.get(groupId))) return;
+    try {
+      await this.call('sync'); // by its answer the group is complete
+      const group = this.groups.get(groupId);
+      if (!isWaiting(group)) return;
+      await this.call('update-column-group', {
+        groupId,
+        properties: {
+          calcEquation: group.calcEquation || 'custom',
+          calcCoefficients: group.calcCoefficients,
+          calcCustomEq: { equStr: group.calcEquationStr, parsed: parse(group.calcEquationStr) },
+        },
+      });
+    } catch (error) {
+      this.formulaErrors.set(this.groups.get(groupId)?.calcEquationStr, error);
+    }
+  }
 }
 
-main().catch((error) => {
-  console.error(error);
-  process.exit(1);
-});
+module.exports = { Experiment };

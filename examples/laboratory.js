@@ -1,75 +1,120 @@
 'use strict';
 
-// The least that an application needs around the module: requests as promises, and the columns and
-// graphs of the open experiments, kept up to date from the module's notifications.
+// The client's side of the module: requests as promises, notifications as events, and a copy of
+// each open experiment that the notifications keep up to date.
 
+const { EventEmitter } = require('events');
 const native = require('..');
+const { Experiment } = require('./experiment');
 
-class Laboratory {
-  constructor() {
-    this.columns = new Map(); // by column id: name, unit, group, values
-    this.graphs = new Map(); // by graph id, as the module describes them
-    this.lastId = 0;
-    this.requests = new Map();
-    native.startup((text) => this.receive(JSON.parse(text)));
+// Emits each notification under its name, and each one as "notification" too.
+class Laboratory extends EventEmitter {
+  #lastId = 0;
+  #requests = new Map();
+  #experiments = new Map();
+
+  // Starts the module. There is one for the process.
+  static async start({ shortName = 'KB', sensorMap = {} } = {}) {
+    const lab = new Laboratory();
+    native.startup((text) => lab.#receive(JSON.parse(text)));
+    if (!process.env.NATIVE_MODULES_LOG_LEVEL) {
+      // Errors only. The newer device library reports its version as one.
+      lab.send('logging-set-config', { level: 1, domains: { RQ7IO: 0 } });
+    }
+    await lab.call('init', {
+      appInfo: { shortName, version: '7.0.0', platform: 'Linux' },
+      featureFlags: { feature: [{ name: 'ff-example', description: '', enabled: false }] },
+      sensorMap,
+    });
+    return lab;
   }
 
-  // Resolves to the method's result, or rejects with the module's own words.
-  call(method, params = {}) {
-    const id = ++this.lastId;
+  async close() {
+    await this.call('uninit');
+    await new Promise((resolve) => native.shutdown(resolve));
+  }
+
+  // Sends a request without waiting for an answer, and returns its id.
+  send(method, params = {}) {
+    const id = ++this.#lastId;
+    native.postMessage(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+    return id;
+  }
+
+  // Resolves to the method's result, or rejects with the module's message and code.
+  call(method, params) {
     return new Promise((resolve, reject) => {
-      this.requests.set(id, { resolve, reject });
-      native.postMessage(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
+      this.#requests.set(this.send(method, params), { resolve, reject });
     });
   }
 
-  receive({ id, result, error, method, params }) {
+  // Resolves to the parameters of the next such notification. Many come before the answer to the
+  // request that causes them, so ask first and send the request then.
+  next(method) {
+    return new Promise((resolve) => this.once(method, resolve));
+  }
+
+  // Resolves to the first truthy result of `look`, which is asked after every notification.
+  async until(look) {
+    for (;;) {
+      const found = look();
+      if (found) return found;
+      await this.next('notification');
+    }
+  }
+
+  // A new experiment. "ManualEntry" is one without sensors.
+  async create(sessionType = 'DataCollection') {
+    const { experimentId } = await this.call('create-experiment');
+    const experiment = this.#experiment(experimentId);
+    await experiment.call('sw:ignore-added-sensors', { ignoreSensors: false });
+    await experiment.call('experiment-starting', { sessionType });
+    return experiment;
+  }
+
+  // An experiment from the text of a file.
+  async open(path, format, content) {
+    const { experimentId } = await this.call('import', { path, format, content, subset: null });
+    const experiment = this.#experiment(experimentId);
+    await experiment.call('sw:ignore-added-sensors', { ignoreSensors: false });
+    await experiment.call('experiment-restoring');
+    await experiment.formulasParsed();
+    return experiment;
+  }
+
+  async closeExperiment(experiment) {
+    await experiment.call('experiment-closing');
+    this.#experiments.delete(experiment.id);
+  }
+
+  // Made at its first mention: an import tells its columns before it answers with the id.
+  #experiment(id) {
+    if (!this.#experiments.has(id)) this.#experiments.set(id, new Experiment(this, id));
+    return this.#experiments.get(id);
+  }
+
+  #receive({ id, result, error, method, params }) {
     if (method) {
-      this.hear(method, params);
+      this.#hear(method, params);
       return;
     }
-    const { resolve, reject } = this.requests.get(id);
-    this.requests.delete(id);
-    if (error) reject(new Error(`${error.message} (${error.code})`));
-    else resolve(result);
+    const request = this.#requests.get(id);
+    this.#requests.delete(id);
+    if (error) request?.reject(Object.assign(new Error(error.message), { code: error.code }));
+    else request?.resolve(result);
   }
 
-  hear(method, params) {
-    if (method === 'dw:data-column-added') {
-      const { id, name, units, groupId, experimentId } = params;
-      this.columns.set(id, { id, name, unit: units, groupId, experimentId, values: [] });
-    } else if (method === 'dw:data-column-removed') {
-      this.columns.delete(params.id);
-    } else if (method === 'dw:data-graph-updated') {
-      this.graphs.set(params.graphId, params);
-    } else if (method === 'dw:data-column-values-updated') {
-      for (const { columnId, rows, values } of params) {
-        const column = this.columns.get(columnId);
-        if (column) rows.forEach((row, i) => { column.values[row] = values[i]; });
-      }
+  #hear(method, params) {
+    // Rows and values come as arrays, whose every element names its experiment.
+    for (const subject of [params].flat()) {
+      if (subject?.experimentId) this.#experiment(subject.experimentId).hear(method, subject);
     }
-  }
-
-  // The columns of an experiment, in the order in which they were made.
-  columnsOf(experimentId) {
-    return [...this.columns.values()].filter((column) => column.experimentId === experimentId);
-  }
-
-  graphsOf(experimentId) {
-    return [...this.graphs.values()].filter((graph) => graph.experimentId === experimentId);
-  }
-
-  // Resolves when `happened` is true. Values arrive a moment after the request that caused them.
-  async until(happened) {
-    while (!happened()) await new Promise((resolve) => setTimeout(resolve, 10));
-  }
-
-  close() {
-    return new Promise((resolve) => native.shutdown(resolve));
+    this.emit(method, params);
+    this.emit('notification', method, params);
   }
 }
 
-// Numbers travel to the analysis methods as the bytes of their doubles.
+// Numbers travel to the analysis and calibration methods as the bytes of their doubles.
 function asBytes(numbers) {
   return { __array_buffer__: [...new Uint8Array(new Float64Array(numbers).buffer)] };
 }

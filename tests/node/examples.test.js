@@ -1,0 +1,138 @@
+'use strict';
+
+// The examples run, say what the guide promises and log nothing; their client gives the module every
+// tree that it asks for.
+
+process.env.QOR_NO_HARDWARE = '1';
+delete process.env.NATIVE_MODULES_LOG_LEVEL;
+
+const assert = require('node:assert/strict');
+const { execFile } = require('node:child_process');
+const path = require('node:path');
+const { describe, it, test } = require('node:test');
+const { promisify } = require('node:util');
+const { parse } = require('../../examples/formula');
+const { Laboratory } = require('../../examples/laboratory');
+
+const examples = path.join(__dirname, '../../examples');
+
+const SAYS = {
+  'demo.js': [
+    'Position  2.000 m',
+    'Position = 1.000·sin(1.571·Time + 0.000) + 1.000',
+    'all 404 values are the same',
+    'The detector has found its column again',
+  ],
+  'first.js': ['Temperature(°C)', '1,0.012'],
+  'tasks/table.js': [
+    'lengths 0.25, 0.5, 1.',
+    'Imported 31 temperatures',
+    'the tea is 63 °C warmer',
+    'it cools to 21 °C',
+    'the formula follows an edit',
+  ],
+  'tasks/collect.js': [
+    'By time: Time 0 0.1 0.2 0.3; Temperature 0 0.003 0.012 0.027',
+    'Triggered: Time -0.2 -0.1 0 0.1; Temperature 0.012 0.027 0.048 0.075',
+    'By events: Event 10 20; Temperature',
+    'In mode drop-counting: Volume 0 0.036 0.071 0.107',
+    'By gates: Time 0 0.1 0.2 0.3; Gate 1 State 1 0 1 0; Velocity – 0.5 – 0.5',
+    'Logged: Time 0',
+  ],
+  'tasks/calibrate.js': ['-250 and 100: Temperature 100 100', 'Zeroed: Temperature 0 0'],
+  'tasks/devices.js 1': ['Failed to start BT discovery.', 'Sensors: 0'],
+  'tasks/errors.js': [
+    '-32601 Method not found',
+    '-32602 Params missing `experimentId`',
+    '-32602 Invalid Parameter(s)',
+    '-32000 Could not start collection.',
+  ],
+};
+
+describe('an example', { concurrency: true }, () => {
+  for (const [command, texts] of Object.entries(SAYS)) {
+    it(command, async () => {
+      const { stdout, stderr } = await promisify(execFile)(process.execPath, command.split(' '), {
+        cwd: examples,
+        timeout: 120000,
+      });
+      assert.equal(stderr, '');
+      assert.ok(!stdout.includes('\x1b'), 'no escape sequences into a pipe');
+      for (const text of texts) assert.ok(stdout.includes(text), `"${text}" is not in\n${stdout}`);
+    });
+  }
+});
+
+const precision = { precision: 2, useSigFigs: false, useSciNotation: false };
+
+// An experiment whose X and Y begin with 3 and 4.
+async function withTable(t) {
+  const lab = await Laboratory.start();
+  t.after(() => lab.close());
+  const experiment = await lab.create('ManualEntry');
+  for (const [name, value] of [['X', 3], ['Y', 4]])
+    await experiment.call('update-column-values', { id: experiment.column(name).id, values: [[0, value]] });
+  const add = (name, equation) => experiment.call('create-user-calc-column', { name, unit: '', precision, ...equation });
+  const first = async (name, where = experiment) => {
+    await lab.until(() => Number.isFinite(where.column(name).values[0]));
+    return where.column(name).values[0];
+  };
+  return { lab, experiment, add, first };
+}
+
+test('typed formulas mean what they say', { timeout: 120000 }, async (t) => {
+  const { experiment, add, first } = await withTable(t);
+  await experiment.call('add-user-constant', { name: 'höhe_2', value: 10 });
+  const cases = {
+    '1 + 2 * "X"': 7,
+    '(1 + 2) * "X"': 9,
+    '"X" - -.5e1': 8,
+    '"Y"/2/2': 1,
+    '-"X"^2': 9,
+    'sqrt(pow("X", 2) + "Y" ^ 2)': 5,
+    'höhe_2 * cos(pi) + "X"': -7,
+    '"X" && !"Y" || 1 xor 1': 0,
+    '"X" + rowNumber()': 4,
+  };
+  for (const [i, [text, value]] of Object.entries(cases).entries()) {
+    await add(`F${i}`, { calcEquation: 'custom', calcCustomEq: experiment.formula(text) });
+    assert.equal(await first(`F${i}`), value, text);
+  }
+  for (const text of ['', '1 +', '(1', '1)', '1 2', 'f(1,)', '"X"', '"1', '1 # 2'])
+    assert.throws(() => parse(text), SyntaxError, text);
+  assert.throws(() => experiment.formula('"Z"'), /no column "Z"/);
+});
+
+test('built-in equations get their trees, also when reopened', { timeout: 120000 }, async (t) => {
+  const { lab, experiment, add, first } = await withTable(t);
+  const calcDependentGroups = ['X', 'Y'].map((name) => experiment.column(name).groupId);
+  const cases = { XsubA: 5, AdivBaddX: -0.5, AdotXaddBdotY: -2, BaddAexpsubCdotX: -1, polarRadius: 5 };
+  for (const [calcEquation, value] of Object.entries(cases)) {
+    await add(calcEquation, { calcEquation, calcDependentGroups, calcCoefficients: [-2, 1, 0] });
+    assert.equal(await first(calcEquation), value, calcEquation);
+  }
+
+  const { fileString } = await experiment.call('export', { name: 'a', format: 'xmbl' });
+  const reopened = await lab.open('a', 'xmbl', fileString);
+  await reopened.call('update-column-values', { id: reopened.column('X').id, values: [[0, 0]] });
+  await lab.until(() => reopened.column('XsubA').values[0] === 2 && reopened.column('polarRadius').values[0] === 4);
+});
+
+test('a text that the module refuses is asked for in vain only once', { timeout: 120000 }, async (t) => {
+  const { lab, experiment, add } = await withTable(t);
+  await add('Root', { calcEquation: 'custom', calcCustomEq: experiment.formula('sqrt("X")') });
+  const { fileString } = await experiment.call('export', { name: 'a', format: 'xmbl' });
+  const reopened = await lab.open('a', 'xmbl', fileString.replace('sqrt(', 'unheardOf('));
+  await reopened.formulasParsed();
+  assert.match([...reopened.formulaErrors.values()].join(), /invalid custom expression/);
+});
+
+test("a video's velocities get their trees", { timeout: 120000 }, async (t) => {
+  const lab = await Laboratory.start({ shortName: 'YV' });
+  t.after(() => lab.close());
+  const experiment = await lab.create();
+  await experiment.formulasParsed();
+  const group = experiment.groups.get(experiment.column('X Velocity').groupId);
+  assert.match(group.calcEquationStr, /^firstDerivative/);
+  assert.equal(group.calcCustomEqNeedsParsing, false);
+});
