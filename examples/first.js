@@ -4,7 +4,7 @@
 
 const { Laboratory } = require('./laboratory');
 
-Laboratory.start().then(async (lab) => { // "init"
+Laboratory.start().then(async (lab) => { // sends "init", which must come first
   const experiment = await lab.create();
   const ready = lab.next('sensor-ready');
   await lab.call('init-soft2-device-interface');

@@ -10,7 +10,7 @@ async function main(seconds) {
   const experiment = await lab.create();
   const report = (error) => console.log(error.message);
 
-  lab.on('devmgr:usb-device-added', ({ deviceName }) => console.log(`On USB: ${deviceName}`));
+  lab.on('device-connection-changed', ({ deviceName, state }) => console.log(deviceName, state));
   lab.on('devmgr:bluetooth-device-discovered', ({ id, deviceName }) => {
     console.log(`In the air: ${deviceName}`);
     experiment.call('connect-bluetooth-device', { deviceId: id }).catch(report);

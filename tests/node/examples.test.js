@@ -1,20 +1,21 @@
 'use strict';
 
-// The examples run, say what the guide promises and log nothing; their client gives the module every
-// tree that it asks for.
+// The examples run, say what they should and log nothing; the documents quote them truly; and their
+// client gives the module every tree that it asks for.
 
 process.env.QOR_NO_HARDWARE = '1';
 delete process.env.NATIVE_MODULES_LOG_LEVEL;
 
 const assert = require('node:assert/strict');
 const { execFile } = require('node:child_process');
+const fs = require('node:fs');
 const path = require('node:path');
 const { describe, it, test } = require('node:test');
 const { promisify } = require('node:util');
 const { parse } = require('../../examples/formula');
 const { Laboratory } = require('../../examples/laboratory');
 
-const examples = path.join(__dirname, '../../examples');
+const root = path.join(__dirname, '../..');
 
 const SAYS = {
   'demo.js': [
@@ -53,13 +54,26 @@ describe('an example', { concurrency: true }, () => {
   for (const [command, texts] of Object.entries(SAYS)) {
     it(command, async () => {
       const { stdout, stderr } = await promisify(execFile)(process.execPath, command.split(' '), {
-        cwd: examples,
+        cwd: path.join(root, 'examples'),
         timeout: 120000,
       });
       assert.equal(stderr, '');
       assert.ok(!stdout.includes('\x1b'), 'no escape sequences into a pipe');
       for (const text of texts) assert.ok(stdout.includes(text), `"${text}" is not in\n${stdout}`);
     });
+  }
+});
+
+test('every snippet of JavaScript stands in the example that its fence names', () => {
+  const read = (file) => fs.readFileSync(path.join(root, file), 'utf8');
+  const flush = (text) => text.replace(/^ +/gm, '');
+  for (const document of ['README.md', 'docs/guide.md']) {
+    const snippets = [...read(document).matchAll(/^```js\b ?(.*)\n([^]*?)^```/gm)];
+    assert.notEqual(snippets.length, 0);
+    for (const [, file, code] of snippets) {
+      assert.match(file, /^examples\//, code);
+      assert.ok(flush(read(file)).includes(flush(code)), `${file} doesn't have\n${code}`);
+    }
   }
 });
 
