@@ -10,6 +10,7 @@ const fs = require('fs');
 const os = require('os');
 const path = require('path');
 const { Laboratory, asBytes } = require('./laboratory');
+const { collect } = require('./tasks/simulate');
 const { animate, heading, plot, print, sideBySide, styled } = require('./terminal');
 
 const kSine = 14; // A·sin(B·x + C) + D
@@ -40,13 +41,6 @@ function picture(experiment) {
     panel('Position', 'm', positions, [0, 2], 'cyan'),
     panel('Velocity', 'm/s', velocities, [-2, 2], 'yellow'),
   );
-}
-
-async function run(lab, experiment) {
-  const complete = lab.next('complete-collection');
-  await experiment.call('start-measurements');
-  await complete;
-  await experiment.call('stop-measurements');
 }
 
 // Fits the positions, and keeps the fit on a graph in the document.
@@ -126,7 +120,7 @@ async function main() {
 
   heading('A weight on a spring');
   await plugIn(lab, experiment);
-  await animate(() => picture(experiment), run(lab, experiment));
+  await animate(() => picture(experiment), collect(lab, experiment));
 
   heading('Fit a curve');
   const coefficients = await fitSine(lab, experiment);
