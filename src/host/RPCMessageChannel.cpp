@@ -53,6 +53,12 @@ bool RPCMethodLambda::Invoke(RPCMessageServer& server, RPCRequest& request) cons
               std::move(experiment));
 }
 
+std::vector<std::string> RPCMessageServer::GetMethodNames() const {
+  std::vector<std::string> names;
+  for (const auto& [name, method] : mMethods) names.push_back(name);
+  return names;
+}
+
 void RPCMessageServer::ProcessRequest(RPCRequest& request) {
   const int id = request.GetId();
   const std::string name = request.GetMethod();

@@ -7,6 +7,7 @@
 #include <string>
 #include <unordered_map>
 #include <variant>
+#include <vector>
 
 #include "src/host/Instance.h"
 #include "src/host/RPCMessage.h"
@@ -55,6 +56,8 @@ class RPCMessageServer {
   void AddMethod(const std::string& name, RPCMethodLambda::Handler handler) {
     mMethods.emplace(name, RPCMethodLambda(std::move(handler)));
   }
+
+  std::vector<std::string> GetMethodNames() const;
 
   // Calls the request's method and answers whatever goes wrong, exceptions included.
   void ProcessRequest(RPCRequest& request);

@@ -15,18 +15,13 @@
 #include "src/platform/Clock.h"
 #include "tests/module/Session.h"
 #include "tests/support/Eventually.h"
+#include "tests/support/HurriedClock.h"
 #include "tests/support/Repetitions.h"
 
 using namespace testing;
 
 namespace qor {
 namespace {
-
-// Runs of some seconds take a moment.
-struct HurriedClock {
-  HurriedClock() { Clock::Hurry(5); }
-  ~HurriedClock() { Clock::Release(); }
-};
 
 class Collection : public Test {
  protected:
@@ -46,7 +41,7 @@ class Collection : public Test {
                                               &Session::Notification::method);
   }
 
-  const HurriedClock clock;
+  const HurriedClock clock{5};
   Session session;
 };
 
@@ -304,7 +299,7 @@ TEST_F(Collection, LendsTheSensorsToANewerExperiment) {
 }
 
 TEST(RunOfTwoDevices, EndsCleanlyHoweverItIsBrokenOff) {
-  const HurriedClock clock;
+  const HurriedClock clock{5};
   for (int round = 0; round < Repetitions(2, 200) * 3; ++round) {
     Session session;
     const auto first = session.AddSimulated("HXL-MD");
@@ -348,7 +343,7 @@ std::map<size_t, double> Filled(const std::vector<double>& cells) {
 
 // Does things in any order, also during runs. What it was told must be what the document holds.
 TEST(CarelessUser, SeesWhatIsSaved) {
-  const HurriedClock clock;
+  const HurriedClock clock{5};
   const char* const given = std::getenv("QOR_SEED");
   const unsigned seed = given ? std::stoul(given) : std::random_device()();
   SCOPED_TRACE(seed);

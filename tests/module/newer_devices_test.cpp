@@ -8,6 +8,7 @@
 #include "tests/module/Session.h"
 #include "tests/support/ConsoleLines.h"
 #include "tests/support/Eventually.h"
+#include "tests/support/HurriedClock.h"
 #include "tests/support/NewerFirmware.h"
 #include "tests/support/Repetitions.h"
 
@@ -18,12 +19,6 @@ using ::testing::Contains;
 using ::testing::ElementsAre;
 using ::testing::IsNan;
 using Reply = NewerDevice::Reply;
-
-// Tests make the clock jump; this puts it right when the module has ended.
-struct MovableClock {
-  MovableClock() { Clock::Hurry(1); }
-  ~MovableClock() { Clock::Release(); }
-};
 
 class NewerDevices : public ::testing::Test {
  protected:
@@ -75,7 +70,7 @@ class NewerDevices : public ::testing::Test {
     return sensors;
   }
 
-  MovableClock clock;
+  HurriedClock clock{1};
   ConsoleLines console;
   ScriptedUsb usb;
   std::shared_ptr<NewerDevice> firmware;
