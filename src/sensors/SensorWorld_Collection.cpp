@@ -42,6 +42,12 @@ SensorWorld::Devices SensorWorld::TakeCollectionDevices() {
 }
 
 bool SensorWorld::PrepareForCollection(const Devices& devices, const CollectionParams& params) {
+  // Nobody has stopped a run that a device took away with it, or that ended by itself.
+  for (const auto& device : GetCollectionDevices()) {
+    if (device->GetCollectionState() != DeviceCollectionState::NOT_COLLECTING) continue;
+    MutexLock lock(mMutex);
+    std::erase(mCollectionDevices, device);
+  }
   for (const auto& device : devices) {
     if (!device || !device->ReadyForCollection() || !device->PrepareForCollection(params)) continue;
     MutexLock lock(mMutex);
