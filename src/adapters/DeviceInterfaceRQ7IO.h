@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <typeinfo>
@@ -17,6 +18,8 @@
 namespace qor {
 
 class DeviceRQ7IO;
+struct Playback;
+struct PlaybackResult;
 
 // The driver of the newer family, on USB and Bluetooth LE, and of heart-rate monitors. It has no
 // thread, and knows the library only by its flat functions and records. Operations on a device that
@@ -70,7 +73,9 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   }
   int QuerySensorId(DeviceChild& channel) override;
 
-  // A device that holds a logged run is left alone: these three succeed and send nothing.
+  // A run that is too fast to be sent as it goes is recorded by a device that can, and read
+  // afterwards; that takes the place of a finite run which the device holds. Otherwise one that
+  // holds or records such a run for later is left alone: these three succeed and send nothing.
   bool PrepareCollection(Device& device) override;
   bool StartCollection(Device& device) override;
   bool StopCollection(Device& device) override;
@@ -82,8 +87,16 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
 
   // ---- runs that a device records by itself: _Finite.cpp
 
+  // Arms the device. False when it has no room for the run; one that fails to arm is closed.
+  bool PrepareFiniteCollection(Device& device, const CollectionParams& params, bool remote);
   // True also when there is nothing to clear.
   bool ClearFiniteCollection(Device& device);
+
+  // By offline logging, or else as a finite collection, which starts at once.
+  bool PrepareRemoteLogging(Device& device, const CollectionParams& params, bool remote) override;
+  // A run is deleted only when it has arrived whole. Of a finite one, a part counts as success.
+  bool RetrieveRemoteData(Device& device, int run, bool deleteAfter) override;
+  bool DeleteRemoteData(Device& device) override;
 
   // ---- attributes: _Attributes.cpp
 
@@ -107,7 +120,24 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
                               bool save) override;
   bool ResetFactoryCalibration(Device& device) override;
 
+  // ---- instruments: _Profiles.cpp. Any thread; what is read is what the attributes hold
+
+  bool GetGCDeviceInfo(Device& device, GCDeviceInfo& info) override;
+  // From then on the oven is watched, until it is found ready or the profile is cleared.
+  bool SetGCHeatProfile(Device& device, const GCHeatProfile& profile) override;
+  bool CheckGCReady(Device& device, bool& ready, double& temperature, double& pressure) override;
+  bool ClearGCHeatProfile(Device& device) override;
+
+  bool GetCVSProfileRanges(Device& device, CVSProfileRanges& ranges) override;
+  // Always true. The profile stays as it is when the device's mode isn't known.
+  bool GetCVSProfile(Device& device, CVSProfile& profile) override;
+  bool SetCVSProfile(Device& device, const CVSProfile& profile) override;
+  bool GetCVSElectrodeType(Device& device, CVSElectrodeType& type) override;
+  bool SetCVSElectrodeType(Device& device, CVSElectrodeType type) override;
+
  private:
+  static constexpr int kElectrodeType = 15;  // an attribute of a voltammetry instrument
+
   struct Listing {
     std::string name;
     std::string friendlyName;
@@ -120,6 +150,8 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   void ReadIdentity(DeviceRQ7IO& device);
   // Returns the flags of the status; 0 when the device doesn't tell it.
   uint8_t ReadStatusAndChannels(DeviceRQ7IO& device);
+  // Returns the channels of a run that the device logs or holds; else 0.
+  uint32_t ReadOfflineState(DeviceRQ7IO& device, uint8_t statusFlags);
   void SetUpChannel(DeviceRQ7IO& device, int number, uint32_t availableMask);
   void ReadHXLMap(DeviceRQ7IO& device);
 
@@ -139,10 +171,17 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
                std::span<uint8_t> response, int timeoutMs, const std::function<bool()>& goOn,
                int intervalMs);
 
+  bool StartMeasurements(DeviceRQ7IO& device, uint32_t channelMask);
+
   // False when the device was lost over it.
   bool ReadFiniteState(DeviceRQ7IO& device);
   // For a device that records a run: whether its samples may be on their way.
   bool FetchFiniteRunIfComplete(DeviceRQ7IO& device);
+  bool WaitUntilArmed(DeviceRQ7IO& device);
+  bool FetchCachedFiniteCollectionParams(DeviceRQ7IO& device);
+  bool RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAfter);
+  // Empty when nothing arrived, or the device didn't start or stop the playback.
+  std::optional<PlaybackResult> RetrieveFiniteData(DeviceRQ7IO& device, const Playback& playback);
 
   bool DiscoverDeviceAttributes(DeviceRQ7IO& device);
 

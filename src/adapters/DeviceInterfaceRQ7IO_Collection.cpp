@@ -3,7 +3,6 @@
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RQ7IOChannel.h"
-#include "src/adapters/TracedCall.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -11,7 +10,7 @@ namespace {
 
 using Finite = FiniteCollectionStatus;
 
-constexpr int kAllChannels = -1;
+constexpr double kShortestLivePeriod = 0.005;
 constexpr int kLargestBatch = 10000;
 
 // Measuring now would overwrite a run that it holds, or that it is about to be sent away with.
@@ -45,25 +44,29 @@ int DeviceInterfaceRQ7IO::QuerySensorId(DeviceChild& anyChannel) {
   return channel && channel->IsEnabled() ? channel->GetHardwareSensorId() : 0;
 }
 
-bool DeviceInterfaceRQ7IO::PrepareCollection(Device& device) {
-  if (!DeviceRQ7IO::IfOpen(device)) return false;
-  const CollectionParams params = device.GetCollectionParams();
-  if (IsReservedForFiniteRun(device)) {
+bool DeviceInterfaceRQ7IO::PrepareCollection(Device& anyDevice) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) return false;
+  const CollectionParams params = device->GetCollectionParams();
+  const Finite finite = device->GetFiniteCollectionStatus();
+  const bool isFast = params.delta < kShortestLivePeriod && params.duration > 0;
+  if ((isFast || params.remoteLogging) && finite != Finite::FINITE_UNSUPPORTED &&
+      finite != Finite::FINITE_REMOTE_LOGGING) {
+    return PrepareFiniteCollection(*device, params, false);
+  }
+  if (IsReservedForFiniteRun(*device)) {
     TraceLog(
         "### PrepareCollection() is exiting because our device has remote data on it or we are "
         "waiting to disconnect for remote collection.");
     return true;
   }
-  ClearFiniteCollection(device);
-
-  if (TRACED(*this, RQ7IO_Device_SetMeasurementPeriod, device.GetHandle(), kAllChannels,
-             KBW_RQ7IO_TIMEOUT_MS_DEFAULT, params.delta) != 0) {
-    return false;
+  ClearFiniteCollection(*device);
+  if (params.remoteLogging &&
+      device->GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED) {
+    return device->PrepareOfflineCollection(params);
   }
-  for (DeviceChild* channel : device.GetChildren()) {
-    if (channel->GetSensor())
-      static_cast<RQ7IOChannel*>(channel)->BeginRunAtDevicesPeriod(params.delta);
-  }
+  if (!device->SetPeriod(DeviceRQ7IO::kAllChannels, params.delta)) return false;
+  device->BeginRunOnSensors(params.delta);
   return true;
 }
 
@@ -78,29 +81,33 @@ bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
   if (!device) return false;
   const Finite finite = device->GetFiniteCollectionStatus();
   if (finite == Finite::FINITE_UNSUPPORTED || finite == Finite::FINITE_IDLE) {
-    TRACED(*this, RQ7IO_Device_ClearIO, device->GetHandle(), kAllChannels);
+    device->DiscardWaitingSamples();
   }
 
   const CollectionParams params = device->GetCollectionParams();
   const bool liveReadouts = params.mode == CollectionMode::kLiveReadouts;
   Log("%s, %d: remoteLogging %d, liveReadouts %d, offlineStatus %d", __func__, __LINE__,
       params.remoteLogging, liveReadouts, static_cast<int>(offline));
-  if (params.remoteLogging) return false;
+  if (params.remoteLogging) return device->StartOfflineCollection();
+  return StartMeasurements(*device, ChannelsToStart(*device, liveReadouts));
+}
 
-  const RQ7IOStart start{.sampleAtZero = device->SamplesAtZero(),
-                         .channelMask = ChannelsToStart(*device, liveReadouts)};
-  if (start.channelMask == 0) return false;
-  if (!device->Ask(RQ7IO_CMD_ID_START_MEASUREMENTS, RQ7IO_wire::BytesOf(start))) return false;
-  if (finite == Finite::FINITE_PREPARED) {
-    device->UpdateFiniteCollectionStatus(Finite::FINITE_COLLECTING);
+bool DeviceInterfaceRQ7IO::StartMeasurements(DeviceRQ7IO& device, uint32_t channelMask) {
+  if (channelMask == 0) return false;
+  const RQ7IOStart start{.sampleAtZero = device.SamplesAtZero(), .channelMask = channelMask};
+  if (!device.Ask(RQ7IO_CMD_ID_START_MEASUREMENTS, RQ7IO_wire::BytesOf(start))) return false;
+  if (device.GetFiniteCollectionStatus() == Finite::FINITE_PREPARED) {
+    device.UpdateFiniteCollectionStatus(Finite::FINITE_COLLECTING);
   }
   return true;
 }
 
 bool DeviceInterfaceRQ7IO::StopCollection(Device& anyDevice) {
-  if (anyDevice.GetNumberOfLoggedRuns() > 0) return true;
+  if (IsReservedForFiniteRun(anyDevice)) return true;
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
-  return device && device->Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
+  if (!device) return false;
+  if (const auto stopped = device->StopOfflineCollection()) return *stopped;
+  return device->Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
 }
 
 int DeviceInterfaceRQ7IO::GetMeasurements(DeviceChild& anyChannel, std::shared_ptr<Data>* records,

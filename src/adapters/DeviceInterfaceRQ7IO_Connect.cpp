@@ -20,9 +20,6 @@ constexpr uint32_t kOpenPollMs = 100;
 constexpr uint32_t kLongestMap = 1 << 20;
 constexpr uint32_t kMapMsPerByte = 20;
 
-// A voltammetry instrument gets this attribute set to 1 at each connection.
-constexpr int kCVSConnectAttribute = 15;
-
 constexpr struct {
   std::string_view orderCode;
   DeviceType onUsb;
@@ -69,9 +66,10 @@ bool DeviceInterfaceRQ7IO::ConnectDevice(Device& anyDevice) {
   DiscoverCalibrationSteps(*device);
   DiscoverDeviceAttributes(*device);
   if (device->IsCVSDevice()) {
-    double on = 1.0;
-    WriteDeviceAttributeValue(*device, device->GetAttributeForId(kCVSConnectAttribute), on, true);
+    double external = 1.0;
+    WriteDeviceAttributeValue(*device, device->GetAttributeForId(kElectrodeType), external, true);
   }
+  device->ReadNVMScratch();
   if (device->IsResponsive()) return true;
   DisconnectDevice(*device);
   return false;
@@ -160,7 +158,7 @@ uint8_t DeviceInterfaceRQ7IO::ReadStatusAndChannels(DeviceRQ7IO& device) {
     Log("RQ7IO_GetMeasurementChannelAvailabilityMask: FAILED with status %d", result);
   result = TRACED(*this, RQ7IO_GetMeasurementChannelDefaultActivationMask, handle, &enabled);
   TraceLog("Default channel mask: %d, status %d", enabled, result);
-  device.EnableOfflineCollections(false);
+  if (const uint32_t logged = ReadOfflineState(device, status.flags)) enabled = logged;
 
   if (available == 0) {
     Log("DeviceInterfaceRQ7IO: No sensors found.");
@@ -174,6 +172,26 @@ uint8_t DeviceInterfaceRQ7IO::ReadStatusAndChannels(DeviceRQ7IO& device) {
     if (available >> number & 1) SetUpChannel(device, static_cast<int>(number), available);
   }
   return status.flags;
+}
+
+uint32_t DeviceInterfaceRQ7IO::ReadOfflineState(DeviceRQ7IO& device, uint8_t statusFlags) {
+  const bool logsOffline = statusFlags & RQ7IOStatus::kOfflineLogging;
+  device.SetHasNVM(statusFlags & RQ7IOStatus::kLoggingMemory);
+  device.InitOfflineCollection(logsOffline);
+  if (!logsOffline) return 0;
+
+  RQ7IOScratchSize scratch;
+  if (device.Ask(RQ7IO_CMD_ID_GET_SCRATCH_SIZE, {}, BytesOf(scratch))) {
+    device.SetScratchSize(scratch.bytes);
+    if (scratch.bytes != 0) {
+      Log(LogLevel::kNote, "%s, %d: got %uB of scratch", "ConnectDevice", __LINE__,
+          scratch.bytes.Get());
+    }
+  }
+  const RQ7IOOfflineStatus run = device.GetCachedOfflineStatus();
+  const bool hasRun =
+      run.state == RQ7IOOfflineStatus::kLogging || run.state == RQ7IOOfflineStatus::kCompleted;
+  return hasRun ? run.channelMask.Get() : 0;
 }
 
 void DeviceInterfaceRQ7IO::SetUpChannel(DeviceRQ7IO& device, int number, uint32_t availableMask) {

@@ -1,6 +1,12 @@
+#include <algorithm>
+#include <bit>
+
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
+#include "src/adapters/RecordedRun.h"
+#include "src/devices/DeviceHost.h"
 #include "src/host/FeatureFlags.h"
+#include "src/host/Logger.h"
 
 namespace qor {
 namespace {
@@ -9,6 +15,13 @@ using Finite = FiniteCollectionStatus;
 using RQ7IO_wire::BytesOf;
 
 constexpr int kRemoteRunWaitMs = 60000;
+constexpr int kArmingWaitMs = 35000;
+
+// How long a device may be silent in a playback: so long for each sample, within these limits.
+constexpr uint64_t kSilenceMsPerSample = 5, kLeastSilenceMs = 2000, kMostSilenceMs = 60000;
+
+// Devices with this in their order code aren't waited for while they arm.
+constexpr char kArmsAtOnce[] = "HXL-SND";
 
 constexpr struct {
   RQ7IOFiniteStatus::State state;
@@ -20,6 +33,26 @@ constexpr struct {
     {RQ7IOFiniteStatus::kDataAvailable, Finite::FINITE_DATA_AVAILABLE},
     {RQ7IOFiniteStatus::kArming, Finite::FINITE_COLLECTING},
 };
+
+// Empty when the device can't record such a run.
+std::optional<RQ7IOFiniteParams> RequestFor(const CollectionParams& params, const RunSetup& setup) {
+  RQ7IOFiniteParams request{.channelMask = setup.channelMask};
+  if (params.trigger.enabled) {
+    if (!setup.triggerChannel) return std::nullopt;
+    request.triggerChannel = *setup.triggerChannel;
+    request.triggerSlope = setup.trigger.direction;
+    request.triggerThreshold = setup.trigger.threshold;
+    request.preTriggerCount = static_cast<uint32_t>(std::max(params.trigger.prestore, 1));
+  }
+  const auto samples = CountSamples(setup.period, params.duration, request.preTriggerCount);
+  if (!samples) return std::nullopt;
+  request.samples = *samples;
+  return request;
+}
+
+bool LogsOffline(const Device& device) {
+  return device.GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED;
+}
 
 }  // namespace
 
@@ -50,6 +83,58 @@ bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
     if (row.state == status.state) device.UpdateFiniteCollectionStatus(row.status);
   }
   return true;
+}
+
+bool DeviceInterfaceRQ7IO::PrepareFiniteCollection(Device& anyDevice,
+                                                   const CollectionParams& params, bool remote) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) {
+    TraceLog("*** PrepareFiniteCollection() exiting because devHandle or rq7io == null.");
+    return false;
+  }
+  // Settings that make no run mustn't cost the one that the device holds.
+  if (!CountSamples(params.delta, params.duration)) return false;
+  if (!ClearFiniteCollection(*device) && device->GetNumberOfLoggedRuns() > 0) {
+    TraceLog(
+        "*** PrepareFiniteCollection() attempted to clear data off of device, but this failed.");
+    return false;
+  }
+  const RunSetup setup = SetUpRun(*device, params);
+  auto request = RequestFor(params, setup);
+  RQ7IOFiniteParams answer;
+  const auto send = [&] {
+    return device->Ask(RQ7IO_CMD_ID_SET_FINITE_COLLECTION_PARAMS, BytesOf(*request),
+                       BytesOf(answer));
+  };
+  if (!request) return false;
+  request->checkOnly = true;
+  if (!send()) return false;
+  TraceLog("FINITE: Num %d Period %f duration: %f [%f]", answer.samples.Get(), setup.period,
+           answer.samples * setup.period, params.duration);
+  if (answer.samples < request->samples) return false;
+
+  request->checkOnly = false;
+  request->remote = remote;
+  request->samples = answer.samples;
+  device->CacheFiniteParams(*request);
+  if (!send()) return false;
+  device->UpdateFiniteCollectionStatus(Finite::FINITE_PREPARED);
+  return WaitUntilArmed(*device);
+}
+
+bool DeviceInterfaceRQ7IO::WaitUntilArmed(DeviceRQ7IO& device) {
+  if (device.GetOrderCode().find(kArmsAtOnce) != std::string::npos) return true;
+  uint8_t state = 0;
+  const auto isArming = [&](const RQ7IOFiniteStatus& latest) {
+    state = latest.state;
+    return state == RQ7IOFiniteStatus::kArming;
+  };
+  const int result = BusyWait<RQ7IOFiniteStatus>(device, RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS,
+                                                 kArmingWaitMs, isArming);
+  if (result == 0 && state == RQ7IOFiniteStatus::kArmed) return true;
+  Log("Bad things happened with finite collection");
+  SignalError(device, DeviceError::REMOTE_LOGGING_SETUP_FAILED);
+  return false;
 }
 
 bool DeviceInterfaceRQ7IO::ClearFiniteCollection(Device& anyDevice) {
@@ -83,6 +168,103 @@ bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
   if (!device.Ask(RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL, BytesOf(all))) return false;
   device.UpdateFiniteCollectionStatus(Finite::FINITE_RETRIEVING);
   return true;
+}
+
+// ---- logging while the device is away
+
+bool DeviceInterfaceRQ7IO::PrepareRemoteLogging(Device& anyDevice, const CollectionParams& params,
+                                                bool remote) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) return false;
+  if (LogsOffline(*device)) return device->PrepareOfflineCollection(params);
+  const Finite status = device->GetFiniteCollectionStatus();
+  if (status == Finite::FINITE_UNSUPPORTED || status == Finite::FINITE_REMOTE_LOGGING) return false;
+  const ConfiguringSection section(*device);
+  return section && PrepareFiniteCollection(*device, params, remote) &&
+         StartMeasurements(*device, device->GetEnabledChannelMask()) &&
+         device->UpdateFiniteCollectionStatus(Finite::FINITE_REMOTE_LOGGING);
+}
+
+bool DeviceInterfaceRQ7IO::RetrieveRemoteData(Device& anyDevice, int run, bool deleteAfter) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) {
+    TraceLog("*** RetrieveRemoteData could not get RQ7IO device. Exiting with failure.");
+    return false;
+  }
+  if (LogsOffline(*device)) return device->RetrieveOfflineData(run, deleteAfter);
+  if (device->GetNumberOfLoggedRuns() == 0) return false;
+  // In any other mode the experiment would drop the run.
+  if (!DeviceHost::Get()->GetTimeParams(device->GetExperimentId())) return false;
+  const ConfiguringSection section(*device);
+  return section && RetrieveFiniteRun(*device, deleteAfter);
+}
+
+bool DeviceInterfaceRQ7IO::RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAfter) {
+  const RQ7IOFiniteStatus status = device.GetCachedFiniteStatus();
+  const uint32_t mask = status.channelMask;
+  const double startTime = status.startMicroseconds / 1e6;
+  TraceLog("LOGGGING:\n %d Mask\n %d Measurements\n %d Trigger\n %f Time across %d channels", mask,
+           status.measurements.Get(), status.preTriggerCount.Get(), startTime, std::popcount(mask));
+  EnableChannelsOfRun(device, mask);
+  FetchCachedFiniteCollectionParams(device);
+
+  const uint64_t samples = uint64_t{status.preTriggerCount} + status.measurements;
+  const uint64_t expected = samples * std::popcount(mask);
+  const uint64_t timeoutMs =
+      std::clamp(expected * kSilenceMsPerSample, kLeastSilenceMs, kMostSilenceMs);
+  const auto result =
+      RetrieveFiniteData(device, {mask, samples, startTime, static_cast<int>(timeoutMs)});
+  if (!result) return false;
+  if (!deleteAfter || !result->isWhole || result->total < expected) return true;
+  TraceLog("### Clearing data on device.");
+  return ClearFiniteCollection(device);
+}
+
+bool DeviceInterfaceRQ7IO::FetchCachedFiniteCollectionParams(DeviceRQ7IO& device) {
+  TraceLog("Fetching Finite Collection Parameters...");
+  RQ7IOFiniteParams params{.checkOnly = true};
+  if (!device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_PARAMS, {}, BytesOf(params))) return false;
+  device.CacheFiniteParams(params);
+  return true;
+}
+
+std::optional<PlaybackResult> DeviceInterfaceRQ7IO::RetrieveFiniteData(DeviceRQ7IO& device,
+                                                                       const Playback& playback) {
+  const auto expected = static_cast<int>(playback.samples * std::popcount(playback.channelMask));
+  TraceLog("RetrieveFiniteData is expecting %d number of measurements.", expected);
+  device.DiscardWaitingSamples();  // what an earlier attempt has left would count as the run's
+  const RQ7IORetrieval all;
+  if (!device.Ask(RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL, BytesOf(all))) {
+    TraceLog("*** RQ7IO RetrieveFiniteData failed to start collection.");
+    SignalError(device, DeviceError::REMOTE_LOGGING_RETRIEVAL_FAILED);
+    return std::nullopt;
+  }
+  const PlaybackResult result = ReadPlayback(device, playback);
+  if (result.isWhole) {
+    TraceLog(
+        "DeviceInterfaceRQ7IO::RetrieveFiniteData received %d measurements (expected %d). Will "
+        "exit now.",
+        static_cast<int>(result.total), expected);
+  } else {
+    TraceLog("*** RetrieveFiniteData() timed out.");
+    if (result.total > 0) {
+      TraceLog(
+          "*** RetrieveFiniteData() did in fact receive some data, so we won't report it as an "
+          "error to FE.");
+    }
+  }
+  const bool hasStopped = device.Ask(RQ7IO_CMD_ID_STOP_FINITE_COLLECTION_RETRIEVAL);
+  if (!hasStopped || result.total == 0) return std::nullopt;
+  return result;
+}
+
+bool DeviceInterfaceRQ7IO::DeleteRemoteData(Device& anyDevice) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) return false;
+  const ConfiguringSection section(*device);
+  if (!section) return false;
+  const bool holdsOfflineRun = device->GetOfflineLoggingStatus() == OfflineLoggingStatus::COMPLETED;
+  return holdsOfflineRun ? device->DeleteOfflineData() : ClearFiniteCollection(*device);
 }
 
 }  // namespace qor

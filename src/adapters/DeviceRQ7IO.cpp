@@ -52,6 +52,22 @@ int DeviceRQ7IO::Exchange(RQ7IOCommand command, std::span<const uint8_t> payload
   return result;
 }
 
+bool DeviceRQ7IO::SetPeriod(int channel, double period) {
+  return TRACED(GetInterface(), RQ7IO_Device_SetMeasurementPeriod, GetHandle(), channel,
+                KBW_RQ7IO_TIMEOUT_MS_DEFAULT, period) == 0;
+}
+
+void DeviceRQ7IO::BeginRunOnSensors(double askedFor) {
+  for (DeviceChild* channel : GetChildren()) {
+    if (channel->GetSensor())
+      static_cast<RQ7IOChannel*>(channel)->BeginRunAtDevicesPeriod(askedFor);
+  }
+}
+
+void DeviceRQ7IO::DiscardWaitingSamples() {
+  TRACED(GetInterface(), RQ7IO_Device_ClearIO, GetHandle(), kAllChannels);
+}
+
 bool DeviceRQ7IO::IsResponsive() {
   uint32_t status = 0;
   TRACED(GetInterface(), RQ7IO_Device_GetOpenStatus, GetHandle(), &status);
@@ -72,6 +88,9 @@ int32_t DeviceRQ7IO::OnNotification(const uint8_t* payload, uint32_t length, RQ7
 // The library's own reports and a device's share their codes, and mean much the same.
 void DeviceRQ7IO::HandleNotification(std::span<const uint8_t> payload) {
   switch (payload[0]) {
+    case RQ7IO_NOTIFICATION_OFFLINE_STATUS:
+    case RQ7IO_NOTIFICATION_OFFLINE_STATUS_CHANGED:
+      return HandleOfflineNotification(payload.subspan(1));
     case RQ7IO_NOTIFICATION_COMM_ERROR:
       return SetError(DeviceError::DROPPED_MEASUREMENT);
     case RQ7IO_NOTIFICATION_OPEN_STATUS:
@@ -141,6 +160,16 @@ int DeviceRQ7IO::GetNumberOfLoggedRuns() const {
 void DeviceRQ7IO::CacheFiniteStatus(const RQ7IOFiniteStatus& status) {
   MutexLock lock(mCacheMutex);
   mFiniteStatus = status;
+}
+
+RQ7IOFiniteStatus DeviceRQ7IO::GetCachedFiniteStatus() const {
+  MutexLock lock(mCacheMutex);
+  return mFiniteStatus;
+}
+
+void DeviceRQ7IO::CacheFiniteParams(const RQ7IOFiniteParams& params) {
+  MutexLock lock(mCacheMutex);
+  mFiniteParams = params;
 }
 
 void DeviceRQ7IO::ResetLoggedMeasurementCount() {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 
@@ -22,6 +23,8 @@ inline constexpr uint32_t KBW_RQ7IO_TIMEOUT_MS_DEFAULT = 8000;
 // A device of the newer family: its way to the library, the map in which it describes its channels,
 // and what it last said about the runs that it records by itself. All its channels are
 // RQ7IOChannels. Any thread, unless an operation says otherwise.
+//
+// Offline logging has source files of its own.
 class DeviceRQ7IO final : public Device {
  public:
   DeviceRQ7IO(DeviceType type, const std::string& name, DeviceInterface& driver);
@@ -40,6 +43,13 @@ class DeviceRQ7IO final : public Device {
            std::span<uint8_t> response = {}) {
     return Exchange(command, payload, response) == 0;
   }
+
+  // The time between the samples of a channel, in seconds.
+  static constexpr int kAllChannels = -1;
+  bool SetPeriod(int channel, double period);
+  // RQ7IOChannel::BeginRunAtDevicesPeriod, on each channel that has a sensor.
+  void BeginRunOnSensors(double askedFor);
+  void DiscardWaitingSamples();
 
   // False once it has left a command unanswered, or its link is lost.
   bool IsResponsive();
@@ -75,14 +85,78 @@ class DeviceRQ7IO final : public Device {
   int GetNumberOfLoggedRuns() const override EXCLUDES(mCacheMutex);
   void ClearFiniteCaches() override { CacheFiniteStatus({}); }
   void CacheFiniteStatus(const RQ7IOFiniteStatus& status) EXCLUDES(mCacheMutex);
+  RQ7IOFiniteStatus GetCachedFiniteStatus() const EXCLUDES(mCacheMutex);
+  void CacheFiniteParams(const RQ7IOFiniteParams& params) EXCLUDES(mCacheMutex);
   void ResetLoggedMeasurementCount() EXCLUDES(mCacheMutex);
   // For a new connection: a device that was sent away to log has come back.
   void EndRemoteFiniteCollection();
 
+  // ---- offline logging: what is known of it
+
+  int GetNumberOfOfflineRuns() const override;
+  pp::Var GetOfflineCollectionStatusDictionary() const override;
+  // To be read as unsigned: all ones when no channel needs room.
+  int GetMaxNumberOfSamples() const override;
+  bool SupportsOfflineTriggering() const override { return mOfflineFeatureVersion >= 2; }
+  RQ7IOOfflineStatus GetCachedOfflineStatus() const EXCLUDES(mCacheMutex);
+  // Keeps what describes the device's memory.
+  void ClearOfflineCaches() override EXCLUDES(mCacheMutex);
+  void SetHasNVM(bool has) { mHasNVM = has; }
+  void SetScratchSize(uint32_t bytes) { mScratchSize = bytes; }
+
+  // ---- offline logging, for the thread that has the device
+
+  // At each connection. True when the device has told its status.
+  bool InitOfflineCollection(bool supported);
+  // Gets the settings of the last run back: from the scratch area, or for a device without one from
+  // the experiment. False when the scratch area holds none.
+  bool ReadNVMScratch();
+  void FetchOfflineCollectionStatus() override;
+  // Only a run that is prepared. It starts also when its settings can't be kept.
+  bool StartOfflineCollection();
+  // Whether it has stopped; empty when offline logging isn't set up, and nothing was sent.
+  std::optional<bool> StopOfflineCollection();
+  // True also when there is nothing to delete.
+  bool DeleteOfflineData();
+
+  // ---- offline logging; these get hold of the device themselves
+
+  // Deletes the run that the device holds. False when it has no room for the new one.
+  bool PrepareOfflineCollection(const CollectionParams& params);
+  // A device that holds a run is left alone: the parameters are that run's.
+  bool UpdateOfflineChannelMask() override;
+  // Ends whatever the device does, gives the experiment the run's settings, and leaves the run with
+  // the channels: whole, or not at all. True also when there is none. On the experiment's loop.
+  bool RetrieveOfflineData(int run, bool deleteAfter);
+
  private:
   void HandleNotification(std::span<const uint8_t> payload);
+  void HandleOfflineNotification(std::span<const uint8_t> record);
+
+  bool OfflineCollectionStatus(RQ7IOOfflineStatus& status);
+  // With `update`, whether the offline status has followed.
+  bool CacheOfflineCollectionStatus(const RQ7IOOfflineStatus& status, bool update)
+      EXCLUDES(mCacheMutex);
+  bool MoveOfflineStatus(OfflineLoggingStatus to);
+
+  bool FetchCachedOfflineCollectionParams();
+  void CacheOfflineCollectionParams(const RQ7IOGetOfflineParams& params) EXCLUDES(mCacheMutex);
+  void CacheOfflineCollectionParams(const RQ7IOSetOfflineParams& params);
+  RQ7IOGetOfflineParams GetCachedOfflineParams() const EXCLUDES(mCacheMutex);
+
+  void KeepRunSettings();
+  // False unless there is an experiment in time-based mode to take the run.
+  bool RestoreRunSettings(uint32_t mask, double period, uint32_t samples,
+                          const RQ7IOOfflineTrigger& trigger);
+  bool RetrieveOfflineData(uint32_t mask, uint32_t start, uint32_t length, int timeoutMs);
 
   std::atomic<uint32_t> mDefaultChannelMask{0};
+  std::atomic<bool> mHasNVM{false};
+  std::atomic<uint32_t> mScratchSize{0};  // bytes
+  std::atomic<bool> mIgnoreOfflineNotifications{true};
+  // The first status of a connection settles it.
+  std::atomic<uint8_t> mOfflineFeatureVersion{0};
+  std::atomic<bool> mKnowsOfflineFeatureVersion{false};
 
   mutable Mutex mMapMutex;
   std::string mMapText GUARDED_BY(mMapMutex);
@@ -90,6 +164,9 @@ class DeviceRQ7IO final : public Device {
 
   mutable Mutex mCacheMutex;
   RQ7IOFiniteStatus mFiniteStatus GUARDED_BY(mCacheMutex);
+  RQ7IOFiniteParams mFiniteParams GUARDED_BY(mCacheMutex);
+  RQ7IOOfflineStatus mOfflineStatus GUARDED_BY(mCacheMutex);
+  RQ7IOGetOfflineParams mOfflineParams GUARDED_BY(mCacheMutex);
 };
 
 }  // namespace qor

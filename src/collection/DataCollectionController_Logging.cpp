@@ -108,6 +108,7 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     Log(LogLevel::kError, "%s, %d: two runs would fill one data set", __func__, __LINE__);
     return false;
   }
+  if (mSuspended) return false;  // the sensors that would bring the run are another experiment's
   const auto dataSet = GetCurrentDataSet();
   if (!dataSet || dataSet->HasData()) {
     if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);
@@ -118,8 +119,9 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     CreateNewDataSet(description);
   }
   const ProgressReports progress(*device);
-  return mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards) &&
-         DistributeRemoteData();
+  const bool isDone = mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards);
+  // Also after a failure: the run may have arrived, and only deleting it have gone wrong.
+  return DistributeRemoteData() && isDone;
 }
 
 bool DataCollectionController::DistributeRemoteData() {

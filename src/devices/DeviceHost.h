@@ -43,6 +43,11 @@ class DeviceHost {
   virtual bool SetCache(uint32_t /*experimentId*/, std::shared_ptr<ExperimentCache>) {
     return false;
   }
+  // From the experiment that the devices serve; null when it has none, or there is none. Any
+  // thread.
+  virtual std::shared_ptr<ExperimentCache> GetCache(const std::string& /*id*/) const {
+    return nullptr;
+  }
 
   // The rest serves the retrieval of a logged run, on the experiment's loop. Each fails when the
   // experiment or its controller is gone.

@@ -202,7 +202,12 @@ bool DeviceNVMStorage::ApplyToSensors(const std::shared_ptr<Device>& device,
 
 bool DeviceNVMStorage::ApplyCalibration(const Entry& entry, Sensor& sensor, uint32_t experimentId) {
   const auto& calibration = sensor.GetCalibration();
-  bool ok = calibration->SetCoeffs({entry.offset, entry.slope});
+  // A coefficient that is still what was stored keeps the digits that the record has no room for.
+  const auto restored = [&](int n, float stored) {
+    const double present = calibration->GetNthCoeff(n);
+    return static_cast<float>(present) == stored ? present : stored;
+  };
+  bool ok = calibration->SetCoeffs({restored(0, entry.offset), restored(1, entry.slope)});
   if (const auto conversion = calibration->GetConversionByIndex(entry.conversion)) {
     ok &= DeviceHost::Get()->ChangeSensorUnit(experimentId, sensor.GetId(), conversion->GetUnits());
     ok &= sensor.SetActiveConversion(size_t{entry.conversion}) != nullptr;

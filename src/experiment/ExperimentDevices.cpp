@@ -46,6 +46,11 @@ class ExperimentDevices final : public DeviceHost {
     return experiment != nullptr;
   }
 
+  std::shared_ptr<ExperimentCache> GetCache(const std::string& id) const override {
+    const auto experiment = ExperimentFactory::FindExperiment(0);
+    return experiment ? experiment->GetCache(id) : nullptr;
+  }
+
   bool ChangeSensorUnit(uint32_t experimentId, uint32_t sensorId,
                         const std::string& units) override {
     const auto experiment = ExperimentFactory::FindExperiment(experimentId);
