@@ -1,0 +1,550 @@
+// Runs that a newer device records by itself, from JSON-RPC down to the bytes on the wire.
+
+#include <gmock/gmock.h>
+
+#include <atomic>
+#include <random>
+#include <thread>
+
+#include "src/host/NaClJSON.h"
+#include "tests/module/NewerDevices.h"
+#include "tests/support/Eventually.h"
+#include "tests/support/Repetitions.h"
+
+namespace qor::testing {
+namespace {
+
+using ::testing::Contains;
+using ::testing::DoubleNear;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::Pointwise;
+using ::testing::SizeIs;
+
+constexpr char kRetrievalFailed[] = "-32000 DataCollectionController::RetrieveRemoteData() failed.";
+
+// first, first + step, …
+template <class Number = double>
+std::vector<Number> Ramp(size_t count, double first, double step) {
+  std::vector<Number> numbers(count);
+  for (size_t i = 0; i < count; ++i) numbers[i] = static_cast<Number>(first + i * step);
+  return numbers;
+}
+
+// 1, 2, 3, … as reals on channel 1, and as integers on channel 2.
+std::vector<Bytes> Samples(size_t count) {
+  std::vector<Bytes> packets = NewerDevice::Floats(1, Ramp<float>(count, 1, 1));
+  for (const Bytes& packet : NewerDevice::Integers(2, Ramp<int32_t>(count, 1, 1))) {
+    packets.push_back(packet);
+  }
+  return packets;
+}
+
+// A device with a real and an integer channel, whose readings are both doubled.
+class RecordingDevice : public NewerDevices {
+ protected:
+  RecordingDevice() : NewerDevices({.features = {"ff-enable-logging"}}) {}
+
+  void MakeWithFlags(uint8_t statusFlags) {
+    std::string map = TwoChannelMap();
+    map.insert(map.find("<BaseUnit>D"),
+               R"(<Transform Type="proportional"><Coeff N="0">2</Coeff></Transform>)");
+    NewerDevice::Model model = TwoChannelModel(map);
+    model.channels[2].isInteger = true;
+    model.statusFlags = statusFlags;
+    Make(model);
+    firmware->On(0x18, Reply{{}, Samples(3)});
+  }
+
+  int PullSensor() { return At(session.Heard("sensor-added").rbegin()[1], "uniqueId").AsInt(); }
+
+  void CalibratePull(double offset, double slope) {
+    session.Call("set-sensor-calibration",
+                 Json(R"({"sensorId": $, "coeffs": [$, $]})", PullSensor(), offset, slope));
+  }
+
+  pp::VarDictionary Trigger(int prestore, double threshold) {
+    return Json(R"({"enabled": true, "prestore": $, "sensor": $, "slope": 1, "threshold": $})",
+                prestore, PullSensor(), threshold);
+  }
+
+  pp::VarDictionary Logging(double delta, double duration,
+                            const pp::Var& trigger = Json(R"({"enabled": false})")) {
+    return Json(R"({"delta": $, "duration": $, "continuous": false, "remoteLogging": true,
+                    "units": "s", "triggering": $})",
+                delta, duration, trigger);
+  }
+
+  std::string Prepare(const pp::VarDictionary& config) {
+    return session.ErrorOf("prepare-remote-logging", ForDevice(R"({"config": $})", config));
+  }
+
+  pp::VarDictionary Retrieval(bool deleteAfter) {
+    return ForDevice(R"({"runNumber": 0, "deleteDataAfterRetrieval": $})", deleteAfter);
+  }
+  std::string Retrieve(bool deleteAfter) {
+    return session.ErrorOf("retrieve-logged-data", Retrieval(deleteAfter));
+  }
+
+  // For a playback that stalls: the clock jumps only until the request is answered.
+  void RetrieveImpatiently(const std::string& expectedError) {
+    std::atomic<bool> isPlaying = false;
+    firmware->Intercept([&](const NewerDevice::Command& command) {
+      isPlaying = command.code == 0x39 || command.code == 0x72;
+      return std::nullopt;
+    });
+    std::jthread hurry([&](std::stop_token stop) {
+      for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(100))) {
+        if (isPlaying) Clock::Advance(0.5);
+      }
+    });
+    EXPECT_EQ(Retrieve(true), expectedError);
+    firmware->Intercept({});
+  }
+
+  void ExpectRun(size_t rows, double firstTime, double period, double slope = 2) {
+    EXPECT_THAT(session.Exported("Time"),
+                Pointwise(DoubleNear(1e-9), Ramp(rows, firstTime, period)));
+    EXPECT_EQ(session.Exported("Pull"), Ramp(rows, slope, slope));
+    EXPECT_EQ(session.Exported("Tilt"), Ramp(rows, 2, 2));
+    EXPECT_EQ(session.WaitForValues("Pull", rows), Ramp(rows, slope, slope));
+  }
+
+  void ExpectLiveReadouts() {
+    EXPECT_TRUE(Eventually([&] {
+      const Bytes codes = firmware->Codes();
+      return std::ranges::find(codes.rbegin(), codes.rend(), 0x18) <
+             std::ranges::find(codes.rbegin(), codes.rend(), 0x19);
+    }));
+    const auto count = [&] { return session.Heard("dw:data-column-live-readout-changed").size(); };
+    EXPECT_TRUE(Eventually([&, before = count()] {
+      firmware->SendPackets(NewerDevice::Floats(1, {77}));
+      return count() > before;
+    }));
+  }
+};
+
+class FiniteRuns : public RecordingDevice {
+ protected:
+  enum State : uint8_t { kIdle, kArmed, kCollecting, kDone = 4, kArming };
+
+  FiniteRuns() {
+    MakeWithFlags(1);
+    firmware->On(0x35, [this](Bytes record) {
+      Put(record, 22, std::min(NumberAt<uint32_t>(record, 22), room.load()));
+      if (record[30] == 0) {
+        samples = NumberAt<uint32_t>(record, 22);
+        state = kArming;
+      }
+      return Reply{record};
+    });
+    firmware->On(0x38, [this](const Bytes&) {
+      Bytes record(36);
+      record[0] = state;
+      Put<uint32_t>(record, 4, 6);
+      Put<uint32_t>(record, 8, state == kDone ? samples - 10 : 0);
+      Put<uint32_t>(record, 12, 10);
+      Put<uint32_t>(record, 24, 1'000'000);
+      if (state == kArming) state = armsTo.load();
+      return Reply{record};
+    });
+    firmware->On(0x18, [this](const Bytes&) {
+      if (state != kArmed) return Reply{{}, Samples(3)};
+      state = runsTo.load();
+      return Reply{};
+    });
+    firmware->On(0x39, [this](const Bytes&) { return Reply{{}, Samples(samples)}; });
+    firmware->On(0x3A, Reply{});
+    firmware->On(0x37, [this](const Bytes&) {
+      state = kIdle;
+      return Reply{};
+    });
+  }
+  ~FiniteRuns() override { session.Shutdown(); }
+
+  // The device was away: it says that its samples are 0.1 s apart, and sends that many.
+  void PlayBack(size_t count) {
+    std::vector<Bytes> packets = Samples(count);
+    packets.insert(packets.begin(),
+                   NewerDevice::Packet(0x38, Hex("0e 00 06 00 00 00 a0 86 01", 14)));
+    firmware->On(0x39, Reply{{}, packets});
+  }
+
+  std::atomic<State> state = kIdle, armsTo = kArmed, runsTo = kDone;
+  std::atomic<uint32_t> room = 100000, samples = 0;
+};
+
+TEST_F(FiniteRuns, AFastRunIsCheckedCommittedAndReadAfterwards) {
+  Plug();
+  session.SetTimes(0.001, 1);
+  session.Collect();
+  Bytes commit = Hex("00 00 06", 34);
+  std::ranges::copy(Hex("e9 03 00 00"), &commit[22]);
+  Bytes check = commit;
+  check[30] = 1;
+  EXPECT_THAT(firmware->PayloadsOf(0x35), ElementsAre(check, commit));
+  ExpectRun(1001, 0, 0.001);
+  ExpectLiveReadouts();
+}
+
+TEST_F(FiniteRuns, ATriggerGoesOutInRawUnitsWithAtLeastOneSampleBeforeIt) {
+  Plug();
+  session.SetTimes(0.002, 0.5, Json(R"({"triggering": $})", Trigger(0, 5)));
+  session.Call("start-measurements");
+  const Bytes record = firmware->PayloadsOf(0x35).back();
+  EXPECT_EQ(Bytes(record.begin(), record.begin() + 2), Hex("01 01"));
+  EXPECT_EQ(NumberAt<double>(record, 6), 2.5);
+  EXPECT_EQ(NumberAt<uint32_t>(record, 22), 252u);
+  EXPECT_EQ(NumberAt<uint32_t>(record, 26), 1u);
+}
+
+TEST_F(FiniteRuns, ARunThatTheDeviceCannotRecordDoesNotStart) {
+  Plug();
+  session.SetTimes(0.001, 1);
+  room = 900;
+  EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+  EXPECT_THAT(firmware->PayloadsOf(0x35), SizeIs(1));
+
+  room = 100000;
+  firmware->On(0x1C, Reply{Bytes(10)});  // a period of 0
+  EXPECT_NE(session.ErrorOf("start-measurements"), "");
+  EXPECT_THAT(firmware->PayloadsOf(0x35), SizeIs(1));
+
+  firmware->On(0x1C, Reply::Error(0));  // the period that was asked for counts
+  armsTo = kIdle;
+  EXPECT_NE(session.ErrorOf("start-measurements"), "");
+  EXPECT_EQ(samples, 1001u);
+  EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Communication Failed");
+}
+
+TEST_F(FiniteRuns, AfterOneThatWasStoppedEarlyAnOrdinaryRunHasItsRows) {
+  runsTo = kCollecting;
+  Plug();
+  session.SetTimes(0.001, 1);
+  session.Call("start-measurements");
+  session.Stop();
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  ExpectRun(3, 0, 0.5);
+}
+
+TEST_F(FiniteRuns, ALoggedRunIsLeftAloneUntilItHasArrivedWhole) {
+  Plug();
+  ASSERT_EQ(Prepare(Logging(0.1, 3.95)), "");
+  EXPECT_EQ(firmware->PayloadsOf(0x35).back()[31], 1);
+  EXPECT_EQ(state, kDone);
+  firmware->ForgetCommands();
+  EXPECT_NE(Prepare(Logging(0.1, 1)), "");
+  session.SetTimes(0.001, 1);
+  session.Call("start-measurements");
+  session.Stop();
+  for (const uint8_t code : Hex("18 19 35 37")) EXPECT_THAT(firmware->Codes(), Not(Contains(code)));
+  Unplug();
+
+  Plug();
+  PlayBack(0);
+  RetrieveImpatiently(kRetrievalFailed);
+  PlayBack(20);
+  RetrieveImpatiently("");
+  EXPECT_THAT(session.Exported("Pull"), SizeIs(20));
+  EXPECT_EQ(state, kDone);
+
+  PlayBack(41);
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(41, -1, 0.1);
+  EXPECT_EQ(state, kIdle);
+  EXPECT_EQ(Retrieve(true), kRetrievalFailed);
+  ExpectLiveReadouts();
+}
+
+class OfflineRuns : public RecordingDevice {
+ protected:
+  enum State : uint8_t { kNotSetUp, kReady, kLogging, kCompleted };
+
+  OfflineRuns() { MakeLogger(); }
+  ~OfflineRuns() override { session.Shutdown(); }
+
+  void MakeLogger() {
+    MakeWithFlags(2);
+    const auto moveTo = [this](State next) {
+      return [this, next](const Bytes&) {
+        state = next;
+        return Reply{};
+      };
+    };
+    firmware->On(0x6C, [this](const Bytes&) { return Reply{Status()}; });
+    firmware->On(0x6D, moveTo(kLogging));
+    firmware->On(0x6E, moveTo(kCompleted));
+    firmware->On(0x6F, moveTo(kNotSetUp));
+    firmware->On(0x70, [this](Bytes record) {
+      if (record.size() != 27) return Reply{};
+      state = kReady;
+      Put(record, 5, std::min(NumberAt<uint32_t>(record, 5), 5000u));
+      return Reply{record};
+    });
+    firmware->On(0x71, [this](const Bytes&) {
+      Bytes record(27);
+      for (const Bytes& set : firmware->PayloadsOf(0x70)) {
+        if (set.size() == 27) record = set;
+      }
+      record.insert(record.begin() + 17, 4, 0);
+      return Reply{record};
+    });
+    firmware->On(0x72, [](const Bytes& range) {
+      return Reply{range, Samples(NumberAt<uint32_t>(range, 5))};
+    });
+  }
+
+  // It keeps the last block that was written, and is busy at every other command.
+  void AddScratchArea() {
+    const auto isBusy = [busy = std::make_shared<bool>()] { return *busy = !*busy; };
+    firmware->On(0x5E, Reply{Hex("00 04", 8)});
+    firmware->On(0x5F, [=](const Bytes&) { return isBusy() ? Reply::Error(0x30) : Reply{{0}}; });
+    firmware->On(0x60, [isBusy, this](const Bytes&) {
+      const auto written = firmware->PayloadsOf(0x5F);
+      return isBusy() ? Reply::Error(0x30) : Reply{written.empty() ? Bytes(136) : written.back()};
+    });
+  }
+
+  Bytes Status() {
+    Bytes record = {34, state, 4, 7};
+    Put<uint32_t>(record, 4, mask);
+    Put<uint32_t>(record, 8, 40000);
+    Put<uint32_t>(record, 12, state == kCompleted ? samples.load() : 0);
+    Put<uint64_t>(record, 20, period);
+    Put(record, 28, version.load());
+    Put<uint8_t>(record, 29, 6);
+    record.resize(version == 1 ? 29 : 34);
+    return record;
+  }
+
+  void Start(const pp::VarDictionary& config) {
+    session.SetTimes(0, 0, config);
+    session.Call("start-measurements");
+    ASSERT_EQ(state, kLogging);
+  }
+
+  // The device ends its run, and says so. Returns what the client is told.
+  pp::Var Complete() {
+    state = kCompleted;
+    Bytes notification = Status();
+    notification.insert(notification.begin(), 2);
+    firmware->SendPackets({NewerDevice::Notification(notification)});
+    const auto isCompleted = [](const pp::Var& device) {
+      return At(device, "offlineLoggingStatus.offlineStatus").AsString() == "completed";
+    };
+    return At(session.WaitFor("devmgr:usb-device-updated", isCompleted), "offlineLoggingStatus");
+  }
+
+  void ComeBackWithRun() {
+    Unplug();
+    state = kCompleted;
+    Plug();
+  }
+
+  std::atomic<State> state = kNotSetUp;
+  std::atomic<uint32_t> mask = 6, samples = 21, period = 500'000;
+  std::atomic<uint8_t> version = 2;
+};
+
+TEST_F(OfflineRuns, ARunIsPreparedStartedAndReported) {
+  Plug();
+  EXPECT_THAT(firmware->PayloadsOf(0x70), Contains(Hex("00 06 00 00 00 01 00 00 00 40 42 0f", 31)));
+  ASSERT_EQ(Prepare(Logging(0.5, 10)), "");
+  EXPECT_EQ(firmware->PayloadsOf(0x70).back(),
+            Hex("1b 06 00 00 00  15 00 00 00  20 a1 07 00 00 00 00 00  00 02", 27));
+  session.Call("reverse-sensor", Json(R"({"sensorId": $})", PullSensor()));
+  ASSERT_EQ(Prepare(Logging(0.5, 10, Trigger(5, 4))), "");
+  EXPECT_EQ(
+      firmware->PayloadsOf(0x70).back(),  // falling through a reading of -2
+      Hex("1b 06 00 00 00  1a 00 00 00  20 a1 07 00 00 00 00 00  01 02 05 00 00 00 00 00 00 c0"));
+  ASSERT_EQ(Prepare(Logging(0.3, 1, Trigger(-3, 4))), "");
+  EXPECT_EQ(NumberAt<uint32_t>(firmware->PayloadsOf(0x70).back(), 5), 5u);
+  for (const double delta : {0.001, 1e-12, 0.0}) EXPECT_NE(Prepare(Logging(delta, 10)), "");
+
+  Start(Logging(0.5, 10));
+  const Bytes codes = firmware->Codes();
+  EXPECT_EQ(Bytes(codes.end() - 2, codes.end()), Hex("19 6d"));
+  EXPECT_THAT(firmware->PayloadsOf(0x6D), ElementsAre(Hex("0a 01", 10)));
+
+  const pp::Var status = Complete();
+  EXPECT_EQ(At(status, "currentNumSamples").AsInt(), 21);
+  EXPECT_EQ(At(status, "measurementPeriod").AsDouble(), 0.5);
+  EXPECT_EQ(At(status, "enabledChannels.1").AsString(), "Angle");
+  EXPECT_EQ(At(status, "triggerStatus").AsString(), "completed");
+  EXPECT_GT(At(status, "originTimeStamp").AsDouble(), 0);
+
+  // The next run takes its place, but not one that can't be.
+  EXPECT_NE(Prepare(Logging(0, 10)), "");
+  EXPECT_EQ(state, kCompleted);
+  EXPECT_TRUE(Eventually([&] { return Prepare(Logging(0.5, 10)).empty(); }));
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), ElementsAre(Hex("02 00")));
+}
+
+TEST_F(OfflineRuns, ARunIsRetrievedCalibratedAndDeletedOnlyWhenAskedFor) {
+  state = kCompleted;
+  samples = 2500;
+  Plug();
+  EXPECT_THAT(firmware->PayloadsOf(0x70), IsEmpty());
+  const pp::Var result = session.Call("retrieve-logged-data", Retrieval(false));
+  EXPECT_THAT(pp::VarArray(At(result, "newDataSetIDs")).GetLength(), 1u);
+  EXPECT_THAT(firmware->PayloadsOf(0x72), ElementsAre(Hex("09 00 00 00 00 c4 09 00 00")));
+  ExpectRun(2500, 0, 0.5);
+  EXPECT_EQ(At(session.Heard("settings-changed").back(), "params.duration").AsDouble(), 1249.5);
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), IsEmpty());
+
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_NE(session.Column("Pull").Get("dataSetId").AsInt(), At(result, "newDataSetIDs.0").AsInt());
+  ExpectRun(2500, 0, 0.5);
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), ElementsAre(Hex("02 00")));
+}
+
+TEST_F(OfflineRuns, ARunThatDoesNotReachTheDataSetIsNotDeleted) {
+  state = kCompleted;
+  Plug();
+  session.Call("set-collection-params", R"({"mode": "selected-events",
+                                            "params": {"delta": 0.25, "average": false}})");
+  EXPECT_EQ(Retrieve(true), kRetrievalFailed);
+  session.SetTimes(0.5, 1);
+  period = 0;
+  EXPECT_EQ(Retrieve(true), kRetrievalFailed);
+
+  period = 500'000;
+  firmware->On(0x72, Reply{{}, Samples(10)});
+  RetrieveImpatiently(kRetrievalFailed);
+  EXPECT_THAT(session.Heard("devmgr:retrieval-progress"), Not(IsEmpty()));
+  samples = 4'000'000'000;
+  RetrieveImpatiently(kRetrievalFailed);
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), IsEmpty());
+  EXPECT_THAT(session.Values("Pull"), IsEmpty());
+  ExpectLiveReadouts();
+}
+
+TEST_F(OfflineRuns, ARunThatCannotBeDeletedArrivesAllTheSame) {
+  state = kCompleted;
+  firmware->On(0x6F, Reply::Error(0));
+  Plug();
+  EXPECT_EQ(Retrieve(true), kRetrievalFailed);
+  ExpectRun(21, 0, 0.5);
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), ElementsAre(Hex("02 00"), Hex("02 00"), Hex("02 01")));
+  EXPECT_THAT(firmware->PayloadsOf(0x6E), ElementsAre(Hex("01")));
+  firmware->On(0x6F, Reply{});
+  session.Call("delete-logged-data", ForDevice());
+  EXPECT_THAT(firmware->PayloadsOf(0x6F), SizeIs(4));
+}
+
+TEST_F(OfflineRuns, ARunComesBackWithItsCalibrationAndTriggerFromTheScratchArea) {
+  AddScratchArea();
+  Plug();
+  session.Call("reverse-sensor", Json(R"({"sensorId": $})", PullSensor()));
+  Start(Logging(0.5, 10, Trigger(5, -4)));
+  session.Close();
+  session.Open();
+  samples = 26;
+  ComeBackWithRun();
+  CalibratePull(1, 1);
+  EXPECT_EQ(Retrieve(false), "");
+  ExpectRun(26, -2.5, 0.5, -2);
+  EXPECT_EQ(NaClJSON::ToJSON(At(session.Heard("settings-changed").back(), "params.triggering")),
+            NaClJSON::ToJSON(Trigger(5, -4)));
+
+  // The next run has settings of its own, also without a new connection.
+  session.Call("reverse-sensor", Json(R"({"sensorId": $})", PullSensor()));
+  Start(Logging(0.5, 10, Trigger(-5, 4)));
+  session.Stop();
+  EXPECT_EQ(Retrieve(false), "");
+  ExpectRun(26, 0, 0.5);
+}
+
+TEST_F(OfflineRuns, WithoutAScratchAreaTheExperimentKeepsTheSettings) {
+  version = 1;
+  Plug();
+  CalibratePull(0, 0.1);
+  Start(Logging(0.5, 10));
+  Complete();
+  EXPECT_EQ(Retrieve(false), "");
+  EXPECT_EQ(session.WaitForValues("Pull", 21)[0], 0.1);  // as live, with all its digits
+  ComeBackWithRun();
+  CalibratePull(1, 1);
+  EXPECT_EQ(Retrieve(false), "");
+  EXPECT_NEAR(session.WaitForValues("Pull", 21)[0], 0.1, 1e-7);
+
+  // The first feature version is told short sizes, once it is known.
+  EXPECT_EQ(firmware->PayloadsOf(0x6C).front(), Hex("22", 34));
+  EXPECT_EQ(firmware->PayloadsOf(0x6C).back(), Hex("1d", 34));
+  EXPECT_EQ(firmware->PayloadsOf(0x71).back(), Hex("15", 31));
+  EXPECT_EQ(firmware->PayloadsOf(0x70).back()[0], 17);
+}
+
+TEST_F(OfflineRuns, ADeviceThatLogsIsFoundWithTheChannelsOfItsRunAndNotDisturbed) {
+  state = kLogging;
+  mask = 4;
+  Plug(1);
+  EXPECT_EQ(At(session.WaitFor("sensor-added"), "name").AsString(), "Angle");
+  firmware->SendPackets({NewerDevice::Notification({1})});  // too short to say anything
+  EXPECT_NE(Prepare(Logging(0.5, 10)), "");
+  EXPECT_NE(session.ErrorOf("delete-logged-data", ForDevice()), "");
+  for (const uint8_t code : Hex("18 19 6e 70")) EXPECT_THAT(firmware->Codes(), Not(Contains(code)));
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.Exported("Tilt"), Ramp(21, 2, 2));
+}
+
+TEST_F(OfflineRuns, RandomAnswersAndNotificationsHarmNothing) {
+  std::mt19937 random(1);
+  const auto noise = [&](size_t size) {
+    Bytes bytes(size);
+    for (uint8_t& byte : bytes) byte = static_cast<uint8_t>(random() % 3 ? random() : 0xFF);
+    return bytes;
+  };
+  for (int round = 0; round < Repetitions(4, 300); ++round) {
+    MakeLogger();
+    for (const uint8_t code : Hex("5e 5f 70 71")) firmware->On(code, Reply{noise(random() % 40)});
+    Bytes status = noise(34), block = noise(136), notification = noise(random() % 60 + 1);
+    status[1] = kCompleted;
+    status[4] |= 6;
+    Put<uint16_t>(block, 8, 0xF0E1);  // the beginning of settings, of any size
+    notification[0] = 1;
+    firmware->On(0x6C, Reply{status});
+    firmware->On(0x60, Reply{block});
+    firmware->On(0x72, Reply{{}, Samples(5)});
+    Plug();
+    EXPECT_LE(firmware->PayloadsOf(0x60).size(), 256u);
+    RetrieveImpatiently(kRetrievalFailed);
+    firmware->SendPackets({NewerDevice::Notification(notification)});
+    Prepare(Logging(0.5, 10));
+    Unplug();
+  }
+}
+
+TEST_F(OfflineRuns, UnpluggedOrClosedAroundARetrievalEachRequestIsAnsweredAndTheRunStays) {
+  state = kCompleted;
+  const Bytes moments = Hex("00 19 6c 71 1b 1c 72");  // 0: the experiment closes instead
+  for (int round = 0; round < Repetitions(7, 300); ++round) {
+    const uint8_t code = moments[round % moments.size()];
+    MakeLogger();
+    Plug();
+    firmware->ForgetCommands();
+    firmware->On(code, [&](const Bytes&) {
+      usb->Unplug(0x1a);
+      return Reply::Silence();
+    });
+    if (code == 0) session.Send("experiment-closing");
+    const int request = session.Send("retrieve-logged-data", Retrieval(true));
+    if (code == 0) {
+      session.Open();
+    } else {
+      ASSERT_TRUE(firmware->WaitFor(code));
+    }
+    Unplug();
+    EXPECT_EQ(session.CountAnswers(request), 1);
+    ASSERT_EQ(state, kCompleted) << int{code};
+  }
+  MakeLogger();
+  Plug();
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(21, 0, 0.5);
+}
+
+}  // namespace
+}  // namespace qor::testing
