@@ -4,30 +4,10 @@
 
 #include "document/internal/Log.h"
 #include "src/platform/Numbers.h"
+#include "src/platform/Unicode.h"
 
 namespace udm {
 namespace {
-
-constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";  // U+FFFD
-
-// The length of the UTF-8 sequence at the start of the text, 0 when there is no sound one.
-size_t sequence_length(std::string_view text) {
-  const auto byte = [&](size_t i) -> uint32_t { return static_cast<unsigned char>(text[i]); };
-  const uint32_t first = byte(0);
-  if (first < 0x80) return 1;
-  const size_t length = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : 2;
-  if (first < 0xC2 || first > 0xF4 || text.size() < length) return 0;
-  for (size_t i = 1; i < length; ++i) {
-    if ((byte(i) & 0xC0) != 0x80) return 0;
-  }
-  // Longer than need be, half of a surrogate pair, or past the last character.
-  const uint32_t second = byte(1);
-  if ((first == 0xE0 && second < 0xA0) || (first == 0xED && second > 0x9F) ||
-      (first == 0xF0 && second < 0x90) || (first == 0xF4 && second > 0x8F)) {
-    return 0;
-  }
-  return length;
-}
 
 bool is_forbidden(std::string_view character) {
   const unsigned char first = static_cast<unsigned char>(character[0]);
@@ -86,9 +66,9 @@ std::string clean_text(std::string_view text) {
   std::string clean;
   clean.reserve(text.size());
   while (!text.empty()) {
-    const size_t length = sequence_length(text);
+    const size_t length = qor::Utf8SequenceLength(text);
     if (length == 0) {
-      clean += kReplacementCharacter;
+      clean += qor::kReplacementCharacter;
     } else if (!is_forbidden(text.substr(0, length))) {
       clean += text.substr(0, length);
     }
