@@ -348,7 +348,7 @@ std::shared_ptr<DataStore> DataWorld::GetStoreForColumn(uint32_t columnId) const
 
 std::shared_ptr<DataStore> DataWorld::FindStoreForColumn(
     uint32_t columnId, std::shared_ptr<StoreCollection>* dataSet) const {
-  for (const auto& candidate : *DataSetSnapshot()) {
+  for (const auto dataSets = DataSetSnapshot(); const auto& candidate : *dataSets) {
     auto store = candidate->GetDataStore(columnId);
     if (!store) continue;
     if (dataSet) *dataSet = candidate;

@@ -191,7 +191,8 @@ void DataWorld::FinishCalculations() const {
   const DataSets dataSets = GetStoreCollections();
   size_t rounds = 1;
   for (const auto& dataSet : dataSets)
-    for (const auto& [store, equation] : dataSet->GetIndex()->GetCalculated())
+    for (const auto index = dataSet->GetIndex();
+         const auto& [store, equation] : index->GetCalculated())
       if (equation->ReadsDataSets()) rounds += 8;
   for (bool again = true; again && rounds > 0; --rounds) {
     again = false;
@@ -217,7 +218,7 @@ bool DataWorld::IsComputedFromItself(uint32_t groupId) const {
 }
 
 bool DataWorld::HasMultiDatasetColumns() const {
-  for (const auto& dataSet : *DataSetSnapshot())
+  for (const auto dataSets = DataSetSnapshot(); const auto& dataSet : *dataSets)
     if (dataSet->HasMultiDatasetColumns()) return true;
   return false;
 }

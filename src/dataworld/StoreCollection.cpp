@@ -139,7 +139,7 @@ std::shared_ptr<SensorStore> StoreCollection::GetSensorStore(const Sensor& senso
 
 StoreCollection::Stores StoreCollection::GetStoresOfType(StoreType type) const {
   Stores result;
-  for (const auto& store : GetIndex()->GetStores())
+  for (const auto index = GetIndex(); const auto& store : index->GetStores())
     if (store->GetGroup() && store->GetGroup()->GetStoreType() == type) result.push_back(store);
   return result;
 }

@@ -86,7 +86,7 @@ class StoreCollection : public DataStoreDelegate,
   template <class T>
   std::vector<std::shared_ptr<T>> GetDataStores() const {
     std::vector<std::shared_ptr<T>> result;
-    for (const auto& store : GetIndex()->GetStores())
+    for (const auto index = GetIndex(); const auto& store : index->GetStores())
       if (auto typed = std::dynamic_pointer_cast<T>(store)) result.push_back(std::move(typed));
     return result;
   }

@@ -109,7 +109,7 @@ void StoreCollection::AddNewRows(CalcChangeSet& changes) {
   const uint32_t rowCount = mRowCount;
   const uint32_t covered = mCoveredRows.exchange(rowCount);
   if (covered >= rowCount) return;
-  for (const auto& [store, equation] : GetIndex()->GetCalculated()) {
+  for (const auto index = GetIndex(); const auto& [store, equation] : index->GetCalculated()) {
     if (equation->ReturnsDatasetIds() || equation->UpdateOnEndOfCollectionOnly()) continue;
     if (!equation->ZeroCellOnly()) {
       changes.AddRows(store, covered, rowCount - 1);
@@ -185,7 +185,7 @@ void StoreCollection::Recompute(const std::shared_ptr<CalcStore>& store) {
 
 template <class Condition>
 void StoreCollection::RecomputeIf(const Condition& condition) {
-  for (const auto& [store, equation] : GetIndex()->GetCalculated())
+  for (const auto index = GetIndex(); const auto& [store, equation] : index->GetCalculated())
     if (condition(*equation)) Recompute(store);
 }
 
@@ -217,7 +217,7 @@ bool StoreCollection::UpdateOnEndOfCollectionOnlyCalcColumn(
 }
 
 void StoreCollection::UpdateEndOfCollectionCalcColumns() {
-  for (const auto& [store, equation] : GetIndex()->GetCalculated()) {
+  for (const auto index = GetIndex(); const auto& [store, equation] : index->GetCalculated()) {
     if (!equation->UpdateOnEndOfCollectionOnly()) continue;
     const uint32_t columnId = store->GetColumnId();
     CheckCalcColumns(columnId, 0, GetRowCount(), true);

@@ -127,17 +127,11 @@ size_t HeapInUse() {
 }
 
 // Keeps what the module prints to itself: "dw:dump-info" does nothing else. Expectations would not
-// be seen meanwhile, either.
+// be seen meanwhile, either. The standard error stays open for the sanitizers.
 class QuietConsole {
  public:
-  QuietConsole() {
-    testing::internal::CaptureStdout();
-    testing::internal::CaptureStderr();
-  }
-  ~QuietConsole() {
-    testing::internal::GetCapturedStdout();
-    testing::internal::GetCapturedStderr();
-  }
+  QuietConsole() { testing::internal::CaptureStdout(); }
+  ~QuietConsole() { testing::internal::GetCapturedStdout(); }
 };
 
 void SendDamaged(Client& client, Damage& damage, int count) {
