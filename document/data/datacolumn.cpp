@@ -367,7 +367,7 @@ void place(QorUdmDocument& document, const Dataset& dataset, xmlNodePtr element,
            bool before) REQUIRES(document.lock) {
   if (sibling != 0) {
     const Column* other = document.objects.Find<Column>(sibling);
-    if (other && other->parent_id == dataset.id) {
+    if (other && other->parent_id == dataset.id && other->element != element) {
       if (before)
         xmlAddPrevSibling(other->element, element);
       else

@@ -61,6 +61,9 @@ TEST_F(Columns, HaveAnOrderOfTheirOwn) {
   EXPECT_EQ(qor_udm_datacolumn_next(document, dataset, 0), a);
   EXPECT_EQ(qor_udm_datacolumn_next(document, dataset, b), first);
   EXPECT_EQ(qor_udm_datacolumn_count(document, dataset), 5u);
+  // Nor is the id that the new column is about to get.
+  ASSERT_EQ(qor_udm_datacolumn_insert(document, dataset, last + 1, &info), last + 1);
+  EXPECT_EQ(udm::ColumnIds(document, dataset).back(), last + 1);
   EXPECT_EQ(qor_udm_datacolumn_add(document, 4711, &info), 0u);
 }
 
