@@ -5,10 +5,11 @@
 // Aims: 200,000 samples a second, the most that two rings carry; a sample costs the same at the end
 // of a long run as at its start.
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <ctime>
 #include <memory>
 #include <string>
@@ -22,6 +23,7 @@
 #include "src/experiment/ExperimentFactory.h"
 #include "src/host/NaClJSON.h"
 #include "src/platform/Clock.h"
+#include "src/sensors/SensorWorld.h"
 #include "tests/dataworld/Model.h"
 #include "tests/support/Sensors.h"
 
@@ -79,22 +81,29 @@ class LiveRun {
     mStart = Clock::Seconds();
   }
 
+  // Moves the Clock while the rings have room.
   void RunUntil(uint32_t rows) {
-    while (mDataSet->GetRowCount() < rows) {
-      const double waiting = (Clock::Seconds() - mStart) / kDelta - mDataSet->GetRowCount();
-      Clock::Hurry(waiting < 2000 ? 200 : 2);
-      Nap();
+    for (; mDataSet->GetRowCount() < rows; Nap()) {
+      const double backlog = Backlog();
+      if (backlog < 3000) Clock::Advance(0.4);
+      Clock::Hurry(backlog < 7500 ? 10 : 0.5);
     }
   }
 
-  // Whether every row has its sample's time.
-  bool Finish() {
-    Request("stop-measurements");
-    const uint32_t last = mDataSet->GetRowCount() - 1;
-    return std::abs(mDataSet->GetTimeStore()->_GetNth(last) - last * kDelta) < kDelta / 2;
-  }
+  bool HasLostSamples() const { return mHasLostSamples; }
 
  private:
+  // The most samples of one sensor that are due, and that the collection thread has yet to take.
+  double Backlog() const {
+    double most = 0;
+    for (const auto& sensor : SensorWorld::Instance()->GetSensors()) {
+      const auto latest = sensor->GetLatestMeasurement();
+      const double unmade = (Clock::Seconds() - mStart - (latest ? latest->time : 0)) / kDelta;
+      most = std::max(most, unmade + static_cast<double>(sensor->GetBuffer().GetCount()));
+    }
+    return most;
+  }
+
   void Request(const std::string& method, const std::string& params = R"("": 0)") {
     mInstance.HandleMessage(NaClJSON::ToVar(R"({"jsonrpc": "2.0", "id": 1, "method": ")" + method +
                                             R"(", "params": {"experimentId": 0, )" + params +
@@ -107,6 +116,7 @@ class LiveRun {
     const std::string text = NaClJSON::ToJSON(message);
     if (body.HasKey("error")) std::puts(text.c_str());
     if (body.Get("method").AsString() == "sensor-ready") ++mSensorsReady;
+    if (body.Get("method").AsString() == "device-error") mHasLostSamples = true;
   }
 
   pp::Var AddFormulas() {
@@ -121,6 +131,7 @@ class LiveRun {
   }
 
   std::atomic<int> mSensorsReady{0};
+  std::atomic<bool> mHasLostSamples{false};
   Module_Instance mInstance{[this](const pp::Var& message) { Receive(message); }};
   std::shared_ptr<StoreCollection> mDataSet;
   double mStart = 0;
@@ -129,10 +140,11 @@ class LiveRun {
 }  // namespace
 
 int main() {
-  Logger::Instance().SetGlobalLevel(LogLevel::kError);
+  setenv("QOR_NO_HARDWARE", "1", 1);
+  Logger::Instance().SetGlobalLevel(LogLevel::kFatal);
   Clock::Hurry(1);
-  LiveRun run;
   const double floor = RingsAlone();
+  LiveRun run;
   std::printf("%-20s %14s %14s %12s\n", "up to row", "samples/s", "processor", "rings alone");
   for (uint32_t rows = kRowsInStage; rows <= kStages * kRowsInStage; rows += kRowsInStage) {
     const auto start = std::chrono::steady_clock::now();
@@ -143,5 +155,5 @@ int main() {
     std::printf("%-20u %14.0f %11.1f ns %9.1f ns   ratio %5.2f\n", rows,
                 kSamplesInStage / time.count(), each, floor, each / floor);
   }
-  if (!run.Finish()) std::puts("samples were lost: the machine was too busy");
+  if (run.HasLostSamples()) std::puts("samples were lost: the machine was too busy");
 }

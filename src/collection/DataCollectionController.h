@@ -124,9 +124,9 @@ class DataCollectionController final : public SensorWorldDelegate,
   // Sends what is queued now, on the calling thread.
   void FlushRows() EXCLUDES(mFlushMutex, mRowQueueMutex);
 
-  // Ends update caching. Rows follow by themselves; only until an import has been taken over they
-  // are sent at once.
-  void FlushDirtyRows() override { FlushUpdateCaches(); }
+  // Rows follow by themselves; only until an import has been taken over they are sent at once.
+  // Update caching goes on, or a recalculation would make each sample of a pass a notification.
+  void FlushDirtyRows() override;
   void UnitChangedFinishedForColumn(int columnId) override;
 
   // In between, OnColumnUpdated only notes the column; it is reported once, at the end.

@@ -21,8 +21,15 @@ namespace {
 
 constexpr std::chrono::milliseconds kPauseBetweenReports{100};
 
+size_t CountRows(const RowRanges::Runs& runs) {
+  size_t count = 0;
+  for (const auto& [first, end] : runs) count += static_cast<size_t>(end - first);
+  return count;
+}
+
 pp::VarArray RowNumbers(const RowRanges::Runs& runs) {
   std::vector<pp::Var> rows;
+  rows.reserve(CountRows(runs));
   for (const auto& [first, end] : runs)
     for (int64_t row = first; row < end; ++row) rows.emplace_back(static_cast<int32_t>(row));
   return pp::VarArray(std::move(rows));
@@ -34,6 +41,7 @@ pp::VarArray ReadCells(const StoreCollection& dataSet, const DataStore& store,
   const udm::PinnedColumn column(store.GetDocumentId(), store.GetColumnId());
   const int64_t readableRows = std::min(dataSet.GetRowCount(), visibleRows);
   std::vector<pp::Var> cells;
+  cells.reserve(CountRows(runs));
   std::vector<double> numbers;
   size_t count = 0;
   for (const auto& [first, end] : runs) {
@@ -224,6 +232,10 @@ void DataCollectionController::FlushUpdateCaches() {
   }
   if (columnIds)
     for (const unsigned columnId : *columnIds) OnColumnUpdated(columnId);
+  FlushDirtyRows();
+}
+
+void DataCollectionController::FlushDirtyRows() {
   if (mLoadingExperiment && !AreRowReportsPaused()) FlushRows();
 }
 

@@ -20,7 +20,7 @@ class DataCollectionDelegate {
   // Measurements of a time-based run, oldest first; there may be none. Their times count from the
   // trigger, if there is one.
   virtual void OnSensorData(std::shared_ptr<Sensor>, const std::shared_ptr<Data>*, int /*count*/) {}
-  // The same for a run that is too fast to follow: all at once, at its end.
+  // The same for a run that is too fast to follow: at its end, in large portions.
   virtual void OnSensorFastData(std::shared_ptr<Sensor>, std::vector<std::shared_ptr<Data>>) {}
 
   virtual void OnPrestoreReached() {}

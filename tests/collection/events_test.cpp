@@ -118,6 +118,7 @@ TEST(ColumnEvents, AreSentOnceAfterManyChanges) {
   client.Take();
   controller->EnableUpdateCaching();
   controller->EnableUpdateCaching();
+  controller->FlushDirtyRows();  // as a recalculation does meanwhile
   for (const uint32_t id : {y, x, y, y}) controller->OnColumnUpdated(id);
   EXPECT_THAT(client.Take("dw:data-column-updated"), IsEmpty());
   controller->FlushUpdateCaches();

@@ -256,6 +256,18 @@ TEST_F(TimeBased, AFastRunDeliversAtItsEnd) {
   EXPECT_THAT(heard, ElementsAre("fast a x4"));
 }
 
+TEST_F(TimeBased, TheSensorsOfALongFastRunTakeTurnsByTime) {
+  const auto a = Add("a"), b = Add("b");
+  params.delta = 0.0001;
+  TimeBasedRun run(params, sensors);
+  Measure(a, 0, 0.0001, std::vector<double>(5000));
+  Measure(b, 0.00005, 0.0002, std::vector<double>(2500));
+  Collect(run, params);
+  run.DeliverFastData(*this);
+  EXPECT_THAT(heard, ElementsAre("fast a x2000", "fast b x2000", "fast a x2000", "fast a x1000",
+                                 "fast b x500"));
+}
+
 TEST_F(TimeBased, OverrunsTenSecondsAfterTheDurationCountedFromTheTrigger) {
   const auto a = Add("a");
   TriggerOn(a, 1, 5, 0);

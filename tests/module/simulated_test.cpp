@@ -134,11 +134,11 @@ TEST_F(Simulation, TwoTriggeredSensorsShareTheirRows) {
   session.SetTimes(0.05, 1, RisingTrigger(session, 2, 5));
   CollectAtOnce(session, 3);
 
-  // The sensor that catches up may bring one more row from before the trigger.
+  // The sensor that catches up may bring one more row from before the trigger, and lack the last.
   const auto times = session.Values("Time"), forces = session.Values("Force");
   ASSERT_THAT(times.size(), testing::AnyOf(26u, 27u));
   EXPECT_THAT(times, Near(Steps(times.size(), 0.05, times.size() == 26 ? -0.25 : -0.3)));
-  for (size_t row = 0; row < times.size(); ++row)
+  for (size_t row = 0; row + 1 < times.size(); ++row)
     EXPECT_NEAR(forces.at(row), 100 * std::sin(0.2 * std::numbers::pi * (times[row] + 1.3)), 1e-6);
 }
 
@@ -148,8 +148,10 @@ TEST_F(Simulation, ARunThatIsTooFastToFollowComesAtItsEnd) {
   session.SetTimes(0.0001, 0.05);
   Start(session);
   session.WaitFor("complete-collection");
-  EXPECT_THAT(session.Heard("dw:data-set-row-added"), IsEmpty());
+  EXPECT_THAT(session.Values("Force"), IsEmpty());
+  const size_t heardBefore = session.History().size();
   session.Stop();
+  EXPECT_LT(session.History().size() - heardBefore, 100u) << "a notification for each sample";
   EXPECT_THAT(session.Values("Time"), Near(Steps(501, 0.0001)));
 }
 

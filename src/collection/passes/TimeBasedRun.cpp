@@ -21,6 +21,9 @@ constexpr double kLiveValueDelta = 0.005;
 
 constexpr double kOverrunSeconds = 10;
 
+// How many measurements of a fast run are handed over at once.
+constexpr ptrdiff_t kFastPortion = 2000;
+
 // Times are products and sums of decimal fractions: 23 × 0.1 must still be 2.3.
 constexpr double kRelativeTimeTolerance = 1e-13;
 constexpr double kAbsoluteTimeTolerance = 0x1p-51;
@@ -208,8 +211,7 @@ void TimeBasedRun::Deliver(Pass& pass, const std::shared_ptr<Sensor>& sensor, Ba
     batch = shifted;
   }
   if (mIsFast) {
-    Measurements& gathered = mFastData[sensor];
-    gathered.insert(gathered.end(), batch.begin(), batch.end());
+    for (const auto& measurement : batch) mFastData[sensor].push_back(measurement);
   } else {
     pass.delegate.OnSensorData(sensor, batch.data(), static_cast<int>(batch.size()));
   }
@@ -236,9 +238,18 @@ bool TimeBasedRun::HasOverrun(const TimeGraphParams& params) const {
   return true;
 }
 
+// The sensors take turns, oldest first: a time that only a later one has moves all rows behind it.
 void TimeBasedRun::DeliverFastData(DataCollectionDelegate& delegate) {
-  for (auto& [sensor, measurements] : std::exchange(mFastData, {}))
-    if (!measurements.empty()) delegate.OnSensorFastData(sensor, std::move(measurements));
+  const auto nextTime = [](const auto& entry) { return entry.second.front()->time; };
+  delegate.EnableUpdateCaching();
+  while (!mFastData.empty()) {
+    const auto oldest = std::ranges::min_element(mFastData, {}, nextTime);
+    auto& [sensor, gathered] = *oldest;
+    const auto end = gathered.begin() + std::min(std::ssize(gathered), kFastPortion);
+    delegate.OnSensorFastData(sensor, {gathered.begin(), end});
+    gathered.erase(gathered.begin(), end);
+    if (gathered.empty()) mFastData.erase(oldest);
+  }
 }
 
 }  // namespace qor

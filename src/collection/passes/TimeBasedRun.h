@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <deque>
 #include <map>
 #include <memory>
 #include <optional>
@@ -27,7 +28,8 @@ class TimeBasedRun {
   // Whether the run has gone on so long beyond its duration that nobody will stop it any more.
   bool HasOverrun(const TimeGraphParams& params) const;
 
-  // At the end: hands over what a fast run has gathered instead of delivering it.
+  // At the end: hands over what a fast run has gathered instead of delivering it. As after a pass,
+  // the caller flushes the delegate's caches.
   void DeliverFastData(DataCollectionDelegate& delegate);
 
  private:
@@ -65,7 +67,7 @@ class TimeBasedRun {
   bool mTriggered;
   double mTriggerTime = 0;  // in the devices' time
   bool mCompletionReported = false;
-  std::map<std::shared_ptr<Sensor>, Measurements> mFastData;
+  std::map<std::shared_ptr<Sensor>, std::deque<std::shared_ptr<Data>>> mFastData;
 };
 
 }  // namespace qor
