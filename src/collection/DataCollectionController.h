@@ -550,4 +550,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   std::optional<std::set<unsigned>> mCachedColumnIds GUARDED_BY(mCacheMutex);
 };
 
+// Tells the client that a device's packets came out of their order at that time. No driver does so.
+void RolligCounterError(std::shared_ptr<DataCollectionController> controller, double timestamp);
+
 }  // namespace qor

@@ -239,4 +239,10 @@ void DataCollectionController::FlushDirtyRows() {
   if (mLoadingExperiment && !AreRowReportsPaused()) FlushRows();
 }
 
+void RolligCounterError(std::shared_ptr<DataCollectionController>, double timestamp) {
+  pp::VarDictionary params;
+  params.Set("timestamp", timestamp);
+  SendNotification("rolling-counter-error", params);
+}
+
 }  // namespace qor

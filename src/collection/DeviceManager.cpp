@@ -151,10 +151,10 @@ bool DeviceManager::AddUsbDevice(std::shared_ptr<Device> device) {
   return true;
 }
 
-bool DeviceManager::RemoveDevice(std::shared_ptr<Device> device) {
+bool DeviceManager::RemoveDevice(const Key& key) {
   MutexLock lock(mMutex);
-  const auto usb = TakeRecord(mUsbDevices, device);
-  const auto wireless = TakeRecord(mBluetoothDevices, device);
+  const auto usb = TakeRecord(mUsbDevices, key);
+  const auto wireless = TakeRecord(mBluetoothDevices, key);
   lock.Unlock();
   const auto delegate = GetDelegate();
   if (delegate && usb) delegate->OnUsbDeviceRemoved(*usb);
@@ -193,6 +193,16 @@ bool DeviceManager::UpdateDevice(std::shared_ptr<Device> device) {
 
 bool DeviceManager::SetBluetoothDeviceDisconnected(std::shared_ptr<Device> device) {
   return UpdateBluetoothDevice(device, [](auto& record) { record.state = StateText(false); });
+}
+
+bool DeviceManager::BluetoothDeviceExists(const Key& key) const {
+  MutexLock lock(mMutex);
+  return FindRecord(mBluetoothDevices, key) != mBluetoothDevices.end();
+}
+
+bool DeviceManager::UsbDeviceExists(const Key& key) const {
+  MutexLock lock(mMutex);
+  return FindRecord(mUsbDevices, key) != mUsbDevices.end();
 }
 
 bool DeviceManager::GetBluetoothDevice(const Key& key, BluetoothDeviceDesc& record) const {

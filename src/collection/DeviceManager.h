@@ -63,11 +63,14 @@ class DeviceManager {
 
   // The transport decides which kind of record it is. False when the unique id is known already.
   bool AddDevice(std::shared_ptr<Device> device);
-  bool RemoveDevice(std::shared_ptr<Device> device);
+  bool RemoveDevice(const Key& key) EXCLUDES(mMutex);
 
   // Reports the device as it is now. False, and no word, while its notifications are frozen.
   bool UpdateDevice(std::shared_ptr<Device> device);
   bool SetBluetoothDeviceDisconnected(std::shared_ptr<Device> device);
+
+  bool BluetoothDeviceExists(const Key& key) const EXCLUDES(mMutex);
+  bool UsbDeviceExists(const Key& key) const EXCLUDES(mMutex);
 
   // Copies; `record` is written only when there is one.
   bool GetBluetoothDevice(const Key& key, BluetoothDeviceDesc& record) const EXCLUDES(mMutex);
