@@ -14,6 +14,7 @@
 #include "tests/dataworld/Model.h"
 #include "tests/dataworld/PlainFormula.h"
 #include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
 
 namespace qor {
 namespace {
@@ -392,8 +393,7 @@ class RandomModel {
 
 TEST(ModelRandom, ColumnsEqualAPlainEvaluation) {
   const auto count = static_cast<unsigned>(Repetitions(150, 20000));
-  const char* first = std::getenv("QOR_SEED");
-  const unsigned seed = first ? static_cast<unsigned>(std::atoi(first)) : 1;
+  const unsigned seed = Seed();
   for (unsigned round = 0; round < count; ++round) {
     SCOPED_TRACE("seed " + std::to_string(seed + round));
     RandomModel model(seed + round);

@@ -17,6 +17,7 @@
 #include "tests/support/Eventually.h"
 #include "tests/support/HurriedClock.h"
 #include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
 
 using namespace testing;
 
@@ -344,8 +345,7 @@ std::map<size_t, double> Filled(const std::vector<double>& cells) {
 // Does things in any order, also during runs. What it was told must be what the document holds.
 TEST(CarelessUser, SeesWhatIsSaved) {
   const HurriedClock clock{5};
-  const char* const given = std::getenv("QOR_SEED");
-  const unsigned seed = given ? std::stoul(given) : std::random_device()();
+  const unsigned seed = Seed();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
   const auto oneOf = [&](std::vector<const char*> texts) { return texts[random() % texts.size()]; };

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstdlib>
 #include <cstring>
 #include <random>
 #include <set>
@@ -22,6 +21,7 @@
 #include "tests/support/Eventually.h"
 #include "tests/support/HurriedClock.h"
 #include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
 
 using testing::_;
 using testing::Each;
@@ -30,11 +30,6 @@ using testing::Le;
 using testing::Pair;
 
 namespace {
-
-int Number(const char* variable, int usual) {
-  const char* text = std::getenv(variable);
-  return text ? std::atoi(text) : usual;
-}
 
 // Damages parameters: other ids, other types, missing entries.
 class Damage {
@@ -196,7 +191,7 @@ TEST(Methods, AreAllInTheTableOfRequests) {
 TEST(Methods, AnswerDamagedRequestsOnce) {
   LogLines quiet;
   qor::EnableLogging(false);
-  const int seed = Number("QOR_SEED", static_cast<int>(std::random_device()() >> 1));
+  const unsigned seed = Seed();
   SCOPED_TRACE(seed);
   const int rounds = Repetitions(10, 400);
   Damage damage(seed);

@@ -14,6 +14,7 @@
 #include "src/host/NaClJSON.h"
 #include "tests/host/log_lines.h"
 #include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
 
 using testing::ElementsAre;
 
@@ -133,7 +134,7 @@ TEST_F(Module, SurvivesDamagedMessages) {
   };
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> console(std::tmpfile(), std::fclose);
   pp::SetConsole(console.get());
-  const unsigned seed = std::random_device()();
+  const unsigned seed = Seed();
   SCOPED_TRACE(seed);
   std::mt19937 random(seed);
   for (int round = 0; round < 20000; ++round) {
