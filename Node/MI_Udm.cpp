@@ -102,10 +102,7 @@ pp::Var RemoveMeter(const InExperiment& in, int id) {
 }
 
 pp::Var GetAllMeters(const InExperiment& in) {
-  pp::VarArray meters;
-  for (const auto& meter : qor::UdmMeterInfo::GetAllMeters(in.experiment->GetId()))
-    meters.Append(meter.GetDictionary());
-  return meters;
+  return in.experiment->DescribeMeters();
 }
 
 // ---- objects of a kind that the client names

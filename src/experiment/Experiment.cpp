@@ -9,6 +9,7 @@
 #include "src/experiment/Udm.h"
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/experiment/UdmMeterInfo.h"
+#include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
 #include "src/sensors/SensorWorld.h"
@@ -77,7 +78,7 @@ Experiment::~Experiment() {
 }
 
 void Experiment::InitController() {
-  mListens = mController->Init();
+  if (!mListens) mListens = mController->Init();
 }
 
 QorUdmDocumentId Experiment::GetId() const {
@@ -106,6 +107,8 @@ void Experiment::Configure(const pp::VarDictionary& params) {
   try {
     Log(LogLevel::kNote, "Experiment::Configure: calling PrepareNewExperiment");
     controller->PrepareNewExperiment(params);
+    if (type == kQorUdmSessionDataSharing) Log("DataRelay experiment");
+    if (type == kQorUdmSessionManualEntry) Log("Manual experiment");
     Log(LogLevel::kNote, "Experiment::Configure: setting up");
     if (!mUdm->SetUpExperiment(type, subtype))
       throw std::runtime_error("Failed to setup experiment.");
@@ -116,6 +119,7 @@ void Experiment::Configure(const pp::VarDictionary& params) {
     throw;
   }
   SendNotification("dw:session-started", GetDictionary());
+  Log(LogLevel::kNote, "Experiment::Configure: starting age notifications");
   StartAgeNotifications();
   Log(LogLevel::kNote, "Experiment::Configure: done!");
 }
@@ -125,6 +129,14 @@ bool Experiment::Restored() {
   if (!controller) return false;
   controller->ExperimentRestored();
   SendNotification("dw:session-started", GetDictionary());
+  return true;
+}
+
+bool Experiment::Ready() {
+  Log("\n ----- Experiment Up and Ready for Business ----- \n");
+  const auto controller = GetController();
+  if (controller && FeatureFlags::Instance()->IsFeatureEnabled("ff-enable-logging"))
+    controller->DistributeRemoteData();
   return true;
 }
 
@@ -174,7 +186,7 @@ UdmOwnedText Experiment::Serialize(const pp::VarDictionary& options, unsigned& a
 // ---- the document's age
 
 void Experiment::StartAgeNotifications() {
-  if (mAgeCallbackId == 0)
+  if (mAgeCallbackId == 0 && !mClosing)
     mAgeCallbackId = qor_udm_document_on_age_updated(GetId(), DocumentAgeUpdatedCb, this);
 }
 
@@ -208,7 +220,13 @@ void Experiment::Close() {
   if (!mListens) return;
   Attempt("the controller", [this] { mController->ExperimentClosing(); });
   Attempt("the devices", [this] { SensorWorld::Instance()->UntagDevices(GetId()); });
-  Attempt("the collection", [this] { mController->Uninit(); });
+  Attempt("the collection", [this] { ClearDCC(); });
+}
+
+void Experiment::ClearDCC() {
+  Log(LogLevel::kNote, "ClearDCC started");
+  mController->Uninit();
+  Log(LogLevel::kNote, "ClearDCC finished.");
 }
 
 // ---- user constants

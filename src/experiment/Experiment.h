@@ -43,7 +43,7 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // they use goes away.
   virtual ~Experiment();
 
-  // From now on the controller hears of sensors, devices and data.
+  // From now on the controller hears of sensors, devices and data. A second call does nothing.
   void InitController();
 
   // Any thread. 0 while there is no document.
@@ -66,6 +66,10 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // happens, once closing has begun.
   bool Restored();
 
+  // With the feature "ff-enable-logging", brings what devices have logged into the latest data set.
+  // Always true.
+  bool Ready();
+
   // What "dw:session-started" tells the client.
   pp::VarDictionary GetDictionary() const;
 
@@ -76,6 +80,7 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   UdmOwnedText Serialize(const pp::VarDictionary& options, unsigned& age);
 
   // "dw:document-age-updated" goes out for every change of the document while these are on.
+  // Closing ends them for good.
   void StartAgeNotifications();
   void StopAgeNotifications();
 
@@ -91,6 +96,9 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   unsigned AddUserConstant(const pp::VarDictionary& constant);
   bool ChangeUserConstant(const pp::VarDictionary& constant);
   bool DeleteUserConstant(const pp::VarDictionary& constant);
+
+  // The dictionaries of all meters, as far as the subset has them.
+  pp::VarArray DescribeMeters() const override;
 
   // Runs the callback on the experiment's loop after the delay. Any thread.
   void PostWork(const pp::CompletionCallback& callback, uint64_t delayMs) const;
@@ -122,7 +130,9 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   double GetSmallerDelta(double delta) const override;
   bool CheckMinimumDocumentVersion(QorUdmAppType app, int major, int minor, int patch,
                                    int build) const override;
-  pp::VarArray DescribeMeters() const override;
+
+  // The last step of closing: the controller hears and says nothing more.
+  void ClearDCC();
 
   static void DocumentAgeUpdatedCb(QorUdmSignal signal, QorUdmDocumentId documentId, uint32_t,
                                    uint32_t, uint32_t, void* experiment);

@@ -132,15 +132,18 @@ std::shared_ptr<Experiment> ExperimentFactory::Find(uint32_t id) const {
 
 // ---- opening and closing
 
+void ExperimentFactory::AddExperiment(std::shared_ptr<Experiment> experiment) {
+  TellActiveExperiment(&DataCollectionController::SuspendDevices);
+  experiment->InitController();
+  MutexLock lock(mMutex);
+  mExperiments.push_back(std::move(experiment));
+}
+
 std::shared_ptr<Experiment> ExperimentFactory::NewExperiment() {
   Log(LogLevel::kNote, "NewExperiment: creating experiment");
   auto experiment = Experiment::Create(mLoop);
-  TellActiveExperiment(&DataCollectionController::SuspendDevices);
-  experiment->InitController();
-  {
-    MutexLock lock(mMutex);
-    mExperiments.push_back(experiment);
-  }
+  Log(LogLevel::kNote, "NewExperiment: adding experiment to stack");
+  AddExperiment(experiment);
   Log(LogLevel::kNote, "NewExperiment: done!");
   return experiment;
 }
@@ -169,10 +172,13 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     experiment->SetImported(true);
     experiment->InitController();
     const auto controller = experiment->GetController();
+    Log("NewImportedExperiment: calling PrepareForImportingExperiment");
     controller->PrepareForImportingExperiment(params);
     Log("NewImportedExperiment: loading document");
     if (!experiment->GetUdm().LoadDocument()) throw std::runtime_error("Document load failed");
+    Log("NewImportedExperiment: calling FinishImportingExperiment");
     controller->FinishImportingExperiment();
+    Log("NewImportedExperiment: Starting age notifications");
     experiment->StartAgeNotifications();
   } catch (...) {
     experiment->Close();
@@ -181,6 +187,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     TellActiveExperiment(&DataCollectionController::ResumeDevices);
     throw;
   }
+  Log("NewImportedExperiment: adding experiment to stack");
   {
     MutexLock lock(mMutex);
     std::erase(mLoading, experiment);
@@ -196,6 +203,24 @@ void ExperimentFactory::CloseExperiment(const std::shared_ptr<Experiment>& exper
   TellActiveExperiment(&DataCollectionController::ResumeDevices);
 }
 
+void ExperimentFactory::DeleteExperiment(uint32_t id) {
+  MutexLock lock(mMutex);
+  const auto experiment = Find(id);
+  lock.Unlock();
+  if (experiment) CloseExperiment(experiment);
+}
+
+void ExperimentFactory::PruneExperiments() {
+  Experiments older;
+  {
+    MutexLock lock(mMutex);
+    if (mExperiments.empty()) return;
+    older = std::exchange(mExperiments, {mExperiments.back()});
+  }
+  older.pop_back();
+  for (const auto& experiment : older) experiment->Close();
+}
+
 void ExperimentFactory::Remove(const std::shared_ptr<Experiment>& experiment, uint32_t id) {
   // The caller holds the experiment, so none ends under the lock.
   MutexLock lock(mMutex);
@@ -205,11 +230,12 @@ void ExperimentFactory::Remove(const std::shared_ptr<Experiment>& experiment, ui
 }
 
 pp::VarDictionary ExperimentFactory::ImportMetaData(const pp::VarDictionary& params) {
+  const QorUdmDocumentId id = Udm::DeserializeStandalone(params);
+  if (id == 0) throw std::runtime_error("Failed to import document");
   const struct OpenDocument {
     const QorUdmDocumentId id;
     ~OpenDocument() { qor_udm_document_free(id); }
-  } document{Udm::DeserializeStandalone(params)};
-  if (document.id == 0) throw std::runtime_error("Failed to import document");
+  } document{id};
 
   pp::VarDictionary metaData;
   metaData.Set("path", params.Get("path").AsString());

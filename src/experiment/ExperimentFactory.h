@@ -43,6 +43,10 @@ class ExperimentFactory {
   // False, and a line in the log, when no open experiment has the id.
   bool CheckExperimentId(uint32_t id) const EXCLUDES(mMutex);
 
+  // Makes an experiment that is not on the list yet the active one. The one before it ends its run
+  // and does without the devices.
+  void AddExperiment(std::shared_ptr<Experiment> experiment) EXCLUDES(mMutex);
+
   // Opens an experiment; Experiment::Configure then sets it up.
   std::shared_ptr<Experiment> NewExperiment() EXCLUDES(mMutex);
 
@@ -54,6 +58,12 @@ class ExperimentFactory {
 
   // Closes an experiment and takes it off the list.
   void CloseExperiment(const std::shared_ptr<Experiment>& experiment) EXCLUDES(mMutex);
+
+  // The same by its id. Nothing happens when no open experiment has it.
+  void DeleteExperiment(uint32_t id) EXCLUDES(mMutex);
+
+  // Closes all but the active experiment, and forgets that they were ever open.
+  void PruneExperiments() EXCLUDES(mMutex);
 
   // Reads what a document says about itself without opening an experiment. Throws
   // std::runtime_error when the document can't be read.

@@ -17,8 +17,9 @@ namespace {
 constexpr char kBuildDate[] = "12-03-2025";
 constexpr unsigned kDefaultPoints = 7;
 
-// Counts the process's untitled documents.
+// Count the process's untitled documents, each those of one way to make them.
 std::atomic<unsigned> sDocumentCount{0};
+std::atomic<unsigned> sSetUpCount{0};
 
 constexpr struct {
   QorUdmSessionSubtype subtype;
@@ -32,10 +33,10 @@ constexpr struct {
     {kQorUdmSessionSubtypeKinetics, "qz-pol-ki"},
 };
 
-QorUdmAppType GetCreatorApp() {
-  const ApplicationType type = GetApplicationType();
+QorUdmAppType GetCreatorApp(const std::string& name) {
+  const ApplicationType type = ApplicationTypeOfName(name);
   if (type != ApplicationType::kNone) return static_cast<QorUdmAppType>(type);
-  Log("Unhandled App name '%s'", GetApplicationName().c_str());
+  Log("Unhandled App name '%s'", name.c_str());
   return kQorUdmAppKelbrin;
 }
 
@@ -116,14 +117,26 @@ Udm::~Udm() {
 }
 
 bool Udm::NewExperiment() {
-  const std::string path = "Untitled" + std::to_string(++sDocumentCount) + ".xmbl";
-  const std::string version = GetApplicationVersion();
+  return CreateDocument(++sDocumentCount, GetApplicationPlatform(), GetApplicationVersion(),
+                        GetApplicationName());
+}
+
+bool Udm::SetUp(QorUdmOsType os, const std::string& version, const std::string& appName,
+                QorUdmSessionType type, QorUdmSessionSubtype subtype) {
+  ClearAll();
+  CreateDocument(++sSetUpCount, os, version, appName);
+  return SetUpExperiment(type, subtype);  // which fails without a document
+}
+
+bool Udm::CreateDocument(unsigned number, QorUdmOsType os, const std::string& version,
+                         const std::string& appName) {
+  const std::string path = "Untitled" + std::to_string(number) + ".xmbl";
   _QorUdmNewDocumentInfo info;
   info.path = path.c_str();
   info.app_version = version.c_str();
   info.build_date = kBuildDate;
-  info.creator_os = GetApplicationPlatform();
-  info.creator_app = GetCreatorApp();
+  info.creator_os = os;
+  info.creator_app = GetCreatorApp(appName);
   mDocumentId = qor_udm_document_new(&info);
   if (mDocumentId == 0) Log(LogLevel::kError, "Failed to create new document.");
   return mDocumentId != 0;
@@ -135,7 +148,7 @@ void Udm::Stamp() {
           ? "Updated stored app version to %s"
           : "Failed to update stored app version to %s",
       version.c_str());
-  Log(qor_udm_document_set_app_type(mDocumentId, GetCreatorApp())
+  Log(qor_udm_document_set_app_type(mDocumentId, GetCreatorApp(GetApplicationName()))
           ? "Updated stored app type"
           : "Failed to update stored app type");
 }
@@ -157,6 +170,7 @@ bool Udm::SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype) 
 }
 
 void Udm::ClearAll() {
+  mRequiredDevices.clear();
   if (const QorUdmDocumentId documentId = mDocumentId.exchange(0))
     qor_udm_document_free(documentId);
 }

@@ -38,6 +38,7 @@ class Udm {
 
   // 0 while there is none. Any thread.
   QorUdmDocumentId GetDocumentId() const { return mDocumentId; }
+  bool IsDocumentValid() const { return mDocumentId != 0; }
   QorUdmSessionType GetSessionType() const { return mSessionType; }
 
   // Creates the next untitled document.
@@ -46,7 +47,12 @@ class Udm {
   // Stores the session settings in a new document.
   bool SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype);
 
-  // Closes the document.
+  // Both in one step, for a document that names the given application as its creator and replaces
+  // the bridge's.
+  bool SetUp(QorUdmOsType os, const std::string& version, const std::string& appName,
+             QorUdmSessionType type, QorUdmSessionSubtype subtype);
+
+  // Closes the document, and forgets which devices it needs.
   void ClearAll();
 
   // Reads which application wrote the document, and its version; false without a valid one.
@@ -76,6 +82,14 @@ class Udm {
   // The document as text; null when nothing has changed since `age`, the age of an earlier text.
   // `age` becomes the age of the text, or 0 on failure.
   UdmOwnedText ExportToString(const pp::VarDictionary& options, unsigned& age);
+
+  // Replaces the bridge's document by a native file's, and loads it. As with Deserialize, the
+  // experiment's id changes: call it before the experiment is added to the factory.
+  bool Open(const std::string& path);
+
+  // Both write the document as a native file, whatever the format. On failure an older file stays.
+  bool Save(const std::string& path);
+  bool Export(const std::string& path, const std::string& /*format*/) { return Save(path); }
 
   void PopulateRequiredDevices();
   unsigned ClaimRequiredDevice(const std::string& name);
@@ -139,6 +153,9 @@ class Udm {
     int major = 0, minor = 0, patch = 0, build = 0;
     auto operator<=>(const Version&) const = default;
   };
+
+  bool CreateDocument(unsigned number, QorUdmOsType os, const std::string& version,
+                      const std::string& appName);
 
   // Says in the document that this application wrote it last.
   void Stamp();

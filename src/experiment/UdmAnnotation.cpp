@@ -49,6 +49,15 @@ pp::Var UdmAnnotation::GetAllAnnotationsForExport(unsigned docId) {
   return array;
 }
 
+void UdmAnnotation::Assign(const UdmAnnotation& other) {
+  Record copy = *other.info;
+  OwnUdmText(copy.text);
+  OwnUdmArray(copy.targets, copy.target_count);
+  OwnUdmArray(copy.appearances, copy.appearance_count);
+  *info.Clear() = copy;
+  docId = other.docId;
+}
+
 bool UdmAnnotation::Import(const pp::Var& value) {
   if (!value.is_dictionary()) {
     Log(LogLevel::kError, "Annotation can only import dictionaries.");

@@ -22,6 +22,9 @@ class UdmAnnotation {
   // The same as dictionaries.
   static pp::Var GetAllAnnotationsForExport(unsigned docId);
 
+  // Becomes a copy, with the other's document.
+  void Assign(const UdmAnnotation& other);
+
   // Takes over the keys that the dictionary has; Set() then writes just these. False when it is no
   // dictionary.
   bool Import(const pp::Var& dictionary);

@@ -19,6 +19,13 @@ std::vector<UdmDataMark> UdmDataMark::GetAllDataMarks(unsigned docId) {
   return marks;
 }
 
+void UdmDataMark::Assign(const _QorUdmDataMark& record) {
+  _QorUdmDataMark copy = record;
+  OwnUdmText(copy.text);
+  OwnUdmArray(copy.appearances, copy.appearance_count);
+  *info.Clear() = copy;
+}
+
 bool UdmDataMark::Import(const pp::Var& value, bool adding) {
   const bool required = !adding;
   try {

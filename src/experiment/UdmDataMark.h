@@ -18,6 +18,9 @@ class UdmDataMark {
   // All data marks, in ascending order of their ids.
   static std::vector<UdmDataMark> GetAllDataMarks(unsigned docId);
 
+  // Takes a copy of the record, which keeps what it owns.
+  void Assign(const _QorUdmDataMark& record);
+
   // Reads the client's dictionary. For a change every key must be there; a new data mark does with
   // what there is.
   bool Import(const pp::Var& dictionary, bool adding);

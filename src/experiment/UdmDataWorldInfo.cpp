@@ -1,5 +1,7 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 
+#include "src/experiment/UdmFields.h"
+
 namespace qor {
 
 bool UdmDataWorldInfo::Fetch(uint32_t mask) {
@@ -17,6 +19,15 @@ bool UdmDataWorldInfo::Store() {
     return qor_udm_dataworld_set_info(mDocumentId, &*mInfo);
   if (!(mInfo->mask & kQorUdmDataWorldRunPrefix)) SetRunPrefix("Run");
   return qor_udm_dataworld_add(mDocumentId, &*mInfo);
+}
+
+void UdmDataWorldInfo::Assign(const UdmDataWorldInfo& other) {
+  _QorUdmDataWorldInfo copy = *other.mInfo;
+  for (const char** text : {&copy.experiment_name, &copy.run_prefix, &copy.block_info,
+                            &copy.session_guid, &copy.foreign_session_guid})
+    OwnUdmText(*text);
+  *mInfo.Clear() = copy;
+  mDocumentId = other.mDocumentId;
 }
 
 // One row for each field: how it is set, where it stands, and its bit.

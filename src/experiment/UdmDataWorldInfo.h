@@ -20,6 +20,10 @@ class UdmDataWorldInfo {
   // True also when there is nothing to write. A document without these settings gets them.
   bool Store();
 
+  // Becomes a copy, with the other's document and what waits to be written there. Missing texts
+  // become empty ones.
+  void Assign(const UdmDataWorldInfo& other);
+
   const _QorUdmDataWorldInfo* operator->() const { return mInfo.operator->(); }
 
   void SetExperimentName(const std::string& name);
@@ -38,7 +42,7 @@ class UdmDataWorldInfo {
   void SetSmoothingPoints(unsigned points);
 
  private:
-  const QorUdmDocumentId mDocumentId;
+  QorUdmDocumentId mDocumentId;
   UdmRecord<_QorUdmDataWorldInfo, qor_udm_dataworld_info_destroy> mInfo;
 };
 

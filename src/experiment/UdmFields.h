@@ -5,9 +5,11 @@
 #include <cstdint>
 #include <iterator>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <tuple>
 #include <type_traits>
+#include <utility>
 
 #include "src/host/UdmRecord.h"
 #include "src/host/Var.h"
@@ -65,6 +67,18 @@ void WriteFields(pp::VarDictionary& dictionary, const Record& record,
       dictionary.Set(field.key, record.*field.value);  // a null text reads as the empty one
   };
   std::apply([&](const auto&... field) { (write(field), ...); }, fields);
+}
+
+// For the plain copy of a record: what it shares with the original becomes its own. A null text
+// becomes the empty one.
+inline void OwnUdmText(const char*& text) {
+  const char* const shared = std::exchange(text, nullptr);
+  SetUdmText(text, shared ? shared : "");
+}
+template <class T>
+void OwnUdmArray(const T*& array, uint32_t count) {
+  const std::span<const T> shared(std::exchange(array, nullptr), count);
+  SetUdmArray(array, shared);
 }
 
 // An enumeration's names, by value.

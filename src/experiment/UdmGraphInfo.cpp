@@ -63,7 +63,17 @@ void LogFailedChange(unsigned graphId) {
   Log(LogLevel::kWarning, "Failed to modify graph %d", static_cast<int>(graphId));
 }
 
-// Adds the graph's objects of one kind, as far as they can be read and shown.
+unsigned AddGraph(QorUdmDocumentId documentId, const _QorUdmGraphInfo& info) {
+  const unsigned id = qor_udm_page_graph_add(documentId, &info);
+  if (id != 0) {
+    Log("Added graph %d", static_cast<int>(id));
+  } else {
+    Log("Failed to add graph to UDM");
+  }
+  return id;
+}
+
+// One kind of a graph's objects.
 struct ObjectGroup {
   const char* key;
   ExperimentSubset::Part part;
@@ -80,6 +90,7 @@ constexpr ObjectGroup kPeakIntegrals = {"peakIntegrals", ExperimentSubset::kGCIn
 constexpr ObjectGroup kStatistics = {"statistics", ExperimentSubset::kStatistics, "statistics",
                                      "statistics", "statistics"};
 
+// Adds the graph's objects of one kind, as far as they can be read and shown.
 template <class Object>
 void AddObjects(pp::VarDictionary& dictionary, const ObjectGroup& group, ExperimentSubset subset,
                 QorUdmDocumentId documentId, unsigned graphId) {
@@ -236,13 +247,7 @@ bool UdmGraphInfo::FetchNth(unsigned n) {
 }
 
 unsigned UdmGraphInfo::Add() {
-  graphId = qor_udm_page_graph_add(documentId, &*info);
-  if (graphId != 0) {
-    Log("Added graph %d", static_cast<int>(graphId));
-  } else {
-    Log("Failed to add graph to UDM");
-  }
-  return graphId;
+  return graphId = AddGraph(documentId, *info);
 }
 
 bool UdmGraphInfo::Change() const {
@@ -287,12 +292,11 @@ unsigned UdmGraphInfo::AddAux() const {
     Log("%s: Specified parent graph ID %d not found.", __func__, static_cast<int>(graphId));
     return 0;
   }
-  const unsigned id = qor_udm_page_graph_add(documentId, &*info);
+  const unsigned id = AddGraph(documentId, *info);
   if (id == 0) {
     Log("%s: Failed to add auxiliary graph.", __func__);
     return 0;
   }
-  Log("Added graph %d", static_cast<int>(id));
   Udm::AddAssociationToGraph(id, *parent.info);
   parent.info->current_assoc_graph_id = id;
   parent.info->mask = kQorUdmGraphMaskAssociatedGraphs;

@@ -93,4 +93,33 @@ bool UdmMeterInfo::Store(unsigned docId) {
   return info->mask == 0 || UdmWrapperTemplate::Store(docId);
 }
 
+void UdmMeterInfo::Assign(const UdmMeterInfo& other) {
+  Record copy = *other.info;
+  OwnUdmText(copy.match_name);
+  *info.Clear() = copy;
+  id = other.id;
+}
+
+void UdmMeterInfo::SetSensorMatchName(const std::string& name) {
+  SetUdmText(info->match_name, name);
+  info->mask |= kQorUdmMeterMaskMatch;
+}
+
+// One row for each other field: how it is set, where it stands, and its bit.
+#define FIELD(setter, type, field, bit)   \
+  void UdmMeterInfo::setter(type value) { \
+    info->field = value;                  \
+    info->mask |= kQorUdmMeterMask##bit;  \
+  }
+FIELD(SetColumnId, unsigned, column_id, Column)
+FIELD(SetSensorId, unsigned, sensor_id, Sensor)
+FIELD(SetSensorMatchAutoId, unsigned, match_auto_id, Match)
+FIELD(SetMeterVisibility, bool, meter_visibility, MeterVisibility)
+FIELD(SetMeterUserVisibility, QorUdmMeterUserVisibility, meter_visibility_override, MeterVisibility)
+FIELD(SetBarVisibility, bool, bar_visibility, BarVisibility)
+FIELD(SetBarUserVisibility, QorUdmMeterUserVisibility, bar_visibility_override, BarVisibility)
+FIELD(SetSize, QorUdmMeterSize, size, Size)
+FIELD(SetIndex, unsigned, index, Index)
+#undef FIELD
+
 }  // namespace qor

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <string>
 #include <vector>
 
 #include "src/experiment/UdmWrapperTemplate.h"
@@ -26,6 +27,22 @@ class UdmMeterInfo : public UdmWrapperTemplate<_QorUdmMeterInfo, kMeterCalls> {
 
   // Without anything to write this does nothing, and is true.
   bool Store(unsigned docId) override;
+
+  // Becomes a copy, with the other's id and what waits to be written there.
+  void Assign(const UdmMeterInfo& other);
+
+  // Store() writes what these have set. Fetch() first: the two halves of the sensor's match, and
+  // those of each visibility, are written together.
+  void SetColumnId(unsigned columnId);
+  void SetSensorId(unsigned sensorId);
+  void SetSensorMatchAutoId(unsigned autoId);
+  void SetSensorMatchName(const std::string& name);
+  void SetMeterVisibility(bool byDefault);
+  void SetMeterUserVisibility(QorUdmMeterUserVisibility chosen);
+  void SetBarVisibility(bool byDefault);
+  void SetBarUserVisibility(QorUdmMeterUserVisibility chosen);
+  void SetSize(QorUdmMeterSize size);
+  void SetIndex(unsigned index);
 };
 
 }  // namespace qor

@@ -168,6 +168,18 @@ QorUdmDocumentId Udm::Deserialize(const pp::VarDictionary& params) {
   return mDocumentId;
 }
 
+bool Udm::Open(const std::string& path) {
+  ClearAll();
+  mDocumentId = qor_udm_document_open(path.c_str());
+  return LoadDocument();
+}
+
+bool Udm::Save(const std::string& path) {
+  if (IsDocumentValid()) return qor_udm_document_write(mDocumentId, path.c_str());
+  Log("Save requested when no document setup.");
+  return false;
+}
+
 bool Udm::LoadDocument() {
   if (mDocumentId == 0) {
     Log("Document parsing failed.");

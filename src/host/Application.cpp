@@ -55,16 +55,22 @@ void SetApplicationType(ApplicationType type) {
   sType = type;
 }
 
+ApplicationType ApplicationTypeOfName(const std::string& name) {
+  for (const ApplicationName& application : kApplications)
+    if (name == application.name || name == application.abbreviation) return application.type;
+  return ApplicationType::kNone;
+}
+
 bool SetApplicationTypeByName(const std::string& name) {
-  for (const ApplicationName& application : kApplications) {
-    if (name != application.name && name != application.abbreviation) continue;
-    SetApplicationType(application.type);
-    Log(LogLevel::kNote, "Runtime application type set to %d ('%s')",
-        static_cast<int>(application.type), name.c_str());
-    return true;
+  const ApplicationType type = ApplicationTypeOfName(name);
+  if (type == ApplicationType::kNone) {
+    Log(LogLevel::kError, "Unhandled Application name '%s'", name.c_str());
+    return false;
   }
-  Log(LogLevel::kError, "Unhandled Application name '%s'", name.c_str());
-  return false;
+  SetApplicationType(type);
+  Log(LogLevel::kNote, "Runtime application type set to %d ('%s')", static_cast<int>(type),
+      name.c_str());
+  return true;
 }
 
 std::string GetApplicationName() {

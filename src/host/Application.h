@@ -21,8 +21,9 @@ constexpr QorUdmOsType kNoPlatform = static_cast<QorUdmOsType>(-1);
 
 ApplicationType GetApplicationType();
 void SetApplicationType(ApplicationType type);
-// Takes the full name or its abbreviation, such as "Kelbrin" or "KB". Any other name is logged,
-// changes nothing and gives false.
+// Takes the full name or its abbreviation, such as "Kelbrin" or "KB"; none for any other.
+ApplicationType ApplicationTypeOfName(const std::string& name);
+// An unknown name is logged, changes nothing and gives false.
 bool SetApplicationTypeByName(const std::string& name);
 // The full name; empty while there is no known type.
 std::string GetApplicationName();

@@ -54,6 +54,25 @@ TEST(Factory, FindsOpenExperiments) {
                                       HasSubstr("Experiment with id 99999 doesn't exist.")));
 }
 
+TEST(Factory, ClosesExperimentsByIdOrAllButTheActiveOne) {
+  const Laboratory laboratory;
+  ExperimentFactory& factory = laboratory.Factory();
+  factory.PruneExperiments();
+  const auto first = factory.NewExperiment();
+  const auto second = factory.NewExperiment();
+  const auto third = factory.NewExperiment();
+  factory.DeleteExperiment(0);  // here it doesn't mean the active one
+  EXPECT_EQ(factory.GetActiveExperiment(), third);
+  factory.DeleteExperiment(third->GetId());
+  EXPECT_FALSE(third->GetController());
+
+  factory.PruneExperiments();
+  EXPECT_EQ(factory.GetActiveExperiment(), second);
+  EXPECT_TRUE(second->GetController());
+  EXPECT_FALSE(first->GetController());
+  EXPECT_FALSE(ExperimentFactory::FindExperiment(first->GetId()));
+}
+
 TEST(Factory, LeavesNothingOfAFailedImport) {
   Laboratory laboratory;
   const auto active = laboratory.Factory().NewExperiment();
@@ -168,6 +187,8 @@ TEST(Experiment, ReportsEachChangeOfItsDocumentOrOnlyTheFirst) {
   experiment->ReportAgeOnce(false);
   EXPECT_EQ(change(), 3u);
   laboratory.Factory().CloseExperiment(experiment);
+  EXPECT_EQ(change(), 0u);
+  experiment->StartAgeNotifications();  // a request that waited behind the closing
   EXPECT_EQ(change(), 0u);
 }
 

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "src/experiment/UdmDataWorldInfo.h"
+#include "tests/document/temporary_folder.h"
 #include "tests/experiment/Laboratory.h"
 
 using testing::HasSubstr;
@@ -124,6 +125,32 @@ TEST(Import, BringsBackWhatWasExported) {
   EXPECT_EQ(metaData.Get("experimentName").AsString(), "Rates");
   EXPECT_EQ(metaData.Get("path").AsString(), "p");
   EXPECT_FALSE(metaData.Get("experimentId").AsString().empty());
+}
+
+TEST(Files, OpenAsTheyWereSaved) {
+  const Laboratory laboratory;
+  const TemporaryFolder folder;
+  const std::string path = folder / "rates.xmbl";
+  const auto saved = Experiment::Create(pp::MessageLoop::GetCurrent());
+  ASSERT_TRUE(saved->GetUdm().SetUp(kQorUdmOsLinux, "3.1.4-1", "QZ", kQorUdmSessionManualEntry,
+                                    kQorUdmSessionSubtypeKinetics));
+  laboratory.Factory().AddExperiment(saved);
+  const Plot plot(*saved);
+  EXPECT_FALSE(saved->GetUdm().Save(folder / "no/such/folder.xmbl"));
+  ASSERT_TRUE(saved->GetUdm().Save(path));
+
+  const auto opened = Experiment::Create(pp::MessageLoop::GetCurrent());
+  Udm& udm = opened->GetUdm();
+  EXPECT_FALSE(udm.Open(folder / "missing.xmbl"));
+  EXPECT_FALSE(udm.IsDocumentValid());
+  EXPECT_FALSE(udm.Save(path));
+  ASSERT_TRUE(udm.Open(path));
+  laboratory.Factory().AddExperiment(opened);
+  EXPECT_EQ(opened->GetDictionary().Get("sessionSubtype").AsString(), "qz-pol-ki");
+  EXPECT_TRUE(udm.CheckMinimumDocumentVersion(kQorUdmAppLowdry, 3, 1, 4, 1));
+  EXPECT_FALSE(udm.CheckMinimumDocumentVersion(kQorUdmAppLowdry, 3, 1, 4, 2));
+  EXPECT_TRUE(opened->GetDataWorld().FindStoreForColumn(plot.trace));
+  EXPECT_EQ(qor_udm_datacell_get_double(opened->GetId(), plot.trace, 3), 40);
 }
 
 TEST(Import, ListsTheDevicesThatADocumentNeeds) {

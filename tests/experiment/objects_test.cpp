@@ -4,6 +4,7 @@
 #include "src/experiment/UdmAnnotation.h"
 #include "src/experiment/UdmBlockInfo.h"
 #include "src/experiment/UdmDataMark.h"
+#include "src/experiment/UdmDataWorldInfo.h"
 #include "src/experiment/UdmLayoutFlags.h"
 #include "src/experiment/UdmMeterInfo.h"
 #include "src/experiment/UdmWrapper.h"
@@ -142,6 +143,60 @@ TEST_F(PageObjects, MetersKeepTheOtherHalfOfAPair) {
   EXPECT_EQ(stored(id), R"({"barVisibility":{"default":false,"override":"shown"},"columnId":0,)"
                         R"("meterVisibility":{"default":true,"override":"shown"},"position":2,)"
                         R"("sensorInfo":{"autoId":61,"id":5,"name":"F"},"size":"large"})");
+}
+
+TEST_F(PageObjects, MetersStoreWhatTheirSettersSet) {
+  UdmMeterInfo meter;
+  ASSERT_NE(meter.Add(document), 0u);
+  const Plot plot(*experiment);
+  meter.SetColumnId(plot.trace);
+  meter.SetSensorId(5);
+  meter.SetSensorMatchAutoId(61);
+  meter.SetSensorMatchName("F");
+  meter.SetMeterVisibility(true);
+  meter.SetMeterUserVisibility(kQorUdmMeterUserVisibilityHidden);
+  meter.SetBarVisibility(true);
+  meter.SetBarUserVisibility(kQorUdmMeterUserVisibilityShown);
+  meter.SetSize(kQorUdmMeterSizeLarge);
+  meter.SetIndex(2);
+  ASSERT_TRUE(meter.Store(document) && meter.Fetch(document));
+  EXPECT_EQ(WithoutId(meter.GetDictionary()), Text(plot.With(R"({
+      "columnId": $Y, "position": 2, "size": "large",
+      "sensorInfo": {"autoId": 61, "id": 5, "name": "F"},
+      "meterVisibility": {"default": true, "override": "hidden"},
+      "barVisibility": {"default": true, "override": "shown"}})")));
+}
+
+TEST_F(PageObjects, CopiesOutliveTheirOriginals) {
+  const pp::VarDictionary all = Json(R"({"id": 3, "text": "note", "sensorInfo": {"name": "F"},
+      "targetRecords": [{"columnId": 7}], "appearanceInfo": [
+          {"graphId": 4, "isShown": true, "isCollapsed": false, "position": {"x": 1, "y": 2}}]})");
+  UdmAnnotation annotation(0);
+  UdmDataMark mark(0);
+  UdmMeterInfo meter;
+  UdmDataWorldInfo settings(0);
+  const auto describe = [](const auto& annotation, const auto& mark, const auto& meter) {
+    return Text(annotation.Export()) + Text(mark.Export()) + Text(meter.GetDictionary());
+  };
+  std::string originals;
+  {
+    UdmAnnotation firstAnnotation(document);
+    UdmDataMark firstMark(document);
+    UdmMeterInfo firstMeter;
+    UdmDataWorldInfo firstSettings(document);
+    firstAnnotation.Import(all);
+    firstMark.Import(all, true);
+    firstMeter.ApplyDictionary(all);
+    firstSettings.SetExperimentName("Rates");
+    originals = describe(firstAnnotation, firstMark, firstMeter);
+    annotation.Assign(firstAnnotation);
+    mark.Assign(*firstMark.info);
+    meter.Assign(firstMeter);
+    settings.Assign(firstSettings);
+  }
+  EXPECT_EQ(describe(annotation, mark, meter), originals);
+  EXPECT_TRUE(settings.Store());
+  EXPECT_EQ(experiment->GetDictionary().Get("sessionName").AsString(), "Rates");
 }
 
 TEST_F(PageObjects, AnnotationsMarkWhatADictionaryNames) {
