@@ -110,7 +110,7 @@ void DataCollectionController::Notify(const char* method, pp::VarDictionary para
 bool DataCollectionController::PrepareNewExperiment(pp::VarDictionary params) {
   const std::string mode = params.Get("collectionMode").AsString();
   if (!mode.empty()) mDataCollection.SetMode(CollectionModeFromString(mode), false);
-  SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
+  if (!mSuspended) SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   AbandonNewExperiment();  // or it would wait for itself
   mAttachmentLock = SensorWorld::Instance()->LockAttachment();
   return true;
@@ -122,7 +122,7 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
   mInExperiment = true;
   mHasCollected = false;
   const std::string spectrumMode = params.Get("spectrumMode").AsString();
-  if (!spectrumMode.empty())
+  if (!spectrumMode.empty() && !mSuspended)
     SensorWorld::Instance()->SetSpectrumDataMode(SpectrumDataModeFromString(spectrumMode), true);
   SetupSensors(documentId, type);
 
@@ -153,7 +153,8 @@ void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionTy
   const bool hasSensors = type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
   if (!hasSensors) mSensorAutoConnectDisabled = true;
   ApplySensorAutoConnect();
-  if (!hasSensors) return;
+  // While a newer experiment has the sensors, their records must stay those of its document.
+  if (!hasSensors || mSuspended) return;
   Log(LogLevel::kNote, "%s, %d: autoconnect disabled %d", __func__, __LINE__,
       mSensorAutoConnectDisabled.load());
   StartDevices();

@@ -1,0 +1,99 @@
+// What becomes of a connected sensor while experiments are opened, imported and closed.
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "tests/module/Session.h"
+#include "tests/support/HurriedClock.h"
+
+using namespace testing;
+
+namespace qor {
+namespace {
+
+class Experiments : public Test {
+ protected:
+  explicit Experiments(const Session::Options& options = {}) : session(options) {
+    session.AddSimulated("HXL-TMP");
+  }
+
+  int Create() { return At(session.Call("create-experiment"), "experimentId").AsInt(); }
+  static pp::VarDictionary In(int id) { return Json(R"({"experimentId": $})", id); }
+
+  void ExpectRun() {
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+    EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+    EXPECT_EQ(session.Exported("Temperature"), session.Values("Temperature"));
+  }
+
+  const HurriedClock clock{5};
+  Session session;
+};
+
+TEST_F(Experiments, ThatStartLateLeaveTheSensorsToTheNewest) {
+  const int older = Create();
+  session.SetExperimentId(older);
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+  // Or the sensor would have the same id in both documents.
+  for (const char* name : {"a", "b", "c"})
+    session.Call("add-user-constant", Json(R"({"name": $, "value": 1})", name));
+  session.Open();
+  session.Call("experiment-starting", In(older));
+  session.Call("create-new-dataset");
+  ExpectRun();
+
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(older);
+  session.WaitFor("sensor-ready");
+  ExpectRun();
+}
+
+TEST_F(Experiments, KeepTheirSensorsWhenAnotherNeverComesAbout) {
+  EXPECT_EQ(session.ErrorOf("import", Json(R"({"path": "p", "format": "", "content": "hello"})")),
+            "-32000 Document content invalid");
+  session.Call("experiment-closing", In(Create()));
+  session.Sync();
+  ExpectRun();
+}
+
+TEST_F(Experiments, ThatAreImportedTakeOverAConnectedSensor) {
+  ExpectRun();
+  const int first = session.GetExperimentId();
+  session.Import(session.Export());
+  session.Call("experiment-closing", In(first));
+  session.Call("create-new-dataset");
+  ExpectRun();
+}
+
+TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {
+  ExpectRun();
+  const double celsius = session.Values("Temperature").back();
+  const pp::Var sensorId = At(session.Heard("sensor-ready").back(), "uniqueId");
+  session.Call("sw:change-sensor-unit", Json(R"({"id": $, "unit": "K"})", sensorId));
+  EXPECT_NEAR(session.Exported("Temperature").back(), celsius + 273.15, 0.01);
+}
+
+class StudentExperiments : public Experiments {
+ protected:
+  StudentExperiments()
+      : Experiments({.features = {"ff-corvane-required-devices", "ff-corvane-student-mode"}}) {}
+};
+
+TEST_F(StudentExperiments, CollectFromTheDeviceThatTheyName) {
+  ExpectRun();
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  session.WaitFor("sensor-ready");
+  session.Call("create-new-dataset");
+  ExpectRun();
+}
+
+}  // namespace
+}  // namespace qor
