@@ -61,6 +61,12 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   const auto stores = SensorStoresOf(*group);
   const auto sensorStore = stores.empty() ? nullptr : stores.back();
   if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
+    // Its unit is then that of another experiment's column, which would get values in this one's.
+    const uint32_t served = sensor->GetRecord().documentId;
+    if (served != 0 && served != GetExperimentId()) {
+      Log(LogLevel::kWarning, "The sensor of column %u serves experiment %u", columnId, served);
+      return false;
+    }
     const auto from = sensor->GetActiveConversion();
     for (const auto& each : stores) each->HoldUnit();
     sensorStore->SetUnit(unit, false);

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "tests/module/Session.h"
 #include "tests/support/HurriedClock.h"
@@ -76,6 +77,31 @@ TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {
   const pp::Var sensorId = At(session.Heard("sensor-ready").back(), "uniqueId");
   session.Call("sw:change-sensor-unit", Json(R"({"id": $, "unit": "K"})", sensorId));
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius + 273.15, 0.01);
+}
+
+TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
+  ExpectRun();
+  const std::vector<double> celsius = session.Values("Temperature");
+  const int first = session.GetExperimentId();
+  const pp::Var column = session.Column("Temperature").Get("id");
+  const auto toKelvin = Json(R"({"experimentId": $, "id": $, "unit": "K"})", first, column);
+  session.Open();
+  EXPECT_THAT(session.ErrorOf("change-column-unit", toKelvin), HasSubstr("could not be changed"));
+  ExpectRun();
+  EXPECT_EQ(session.Values("Temperature"), celsius);
+
+  // What the newer one does to the sensor doesn't come back with it.
+  session.Call("change-column-unit",
+               Json(R"({"id": $, "unit": "K"})", session.Column("Temperature").Get("id")));
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(first);
+  session.WaitFor("sensor-ready");
+  session.Call("create-new-dataset");
+  ExpectRun();
+  EXPECT_EQ(session.Values("Temperature"), celsius);
+  session.Call("change-column-unit", toKelvin);
+  EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back() + 273.15, 0.01);
 }
 
 class StudentExperiments : public Experiments {
