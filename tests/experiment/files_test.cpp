@@ -4,6 +4,7 @@
 #include <stdexcept>
 #include <thread>
 
+#include "src/devices/USBDeviceList.h"
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "tests/document/temporary_folder.h"
 #include "tests/experiment/Laboratory.h"
@@ -172,6 +173,23 @@ TEST(Import, ListsTheDevicesThatADocumentNeeds) {
   EXPECT_EQ(udm.ClaimRequiredDevice("go link"), 0u);
   EXPECT_TRUE(udm.ReleaseRequiredDevice(named));
   EXPECT_FALSE(udm.ReleaseRequiredDevice(999));
+}
+
+TEST(Import, BringsTheSimulatedSpectrometerOnlyToTheApplicationForSpectra) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  _QorUdmSourceInfo source;
+  source.type = kQorUdmSourceSoft;
+  const uint32_t simulated = qor_udm_source_add(experiment->GetId(), &source);
+  const std::string saved = Export(*experiment);
+  const auto devices = USBDeviceList::Instance();
+
+  EXPECT_EQ(laboratory.Import(saved)->GetUdm().ClaimRequiredDevice("SPEC"), 0u);
+  EXPECT_TRUE(devices->GetDeviceList().empty());
+  SetApplicationTypeByName("XJ");
+  EXPECT_EQ(laboratory.Import(saved)->GetUdm().ClaimRequiredDevice("SPEC"), simulated);
+  EXPECT_EQ(devices->GetDeviceList().size(), 1u);
+  devices->Remove(kSoftDeviceDesc);
 }
 
 }  // namespace

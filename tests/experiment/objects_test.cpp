@@ -175,8 +175,8 @@ TEST_F(PageObjects, CopiesOutliveTheirOriginals) {
   UdmDataMark mark(0);
   UdmMeterInfo meter;
   UdmDataWorldInfo settings(0);
-  const auto describe = [](const auto& annotation, const auto& mark, const auto& meter) {
-    return Text(annotation.Export()) + Text(mark.Export()) + Text(meter.GetDictionary());
+  const auto describe = [](const auto& note, const auto& row, const auto& readout) {
+    return Text(note.Export()) + Text(row.Export()) + Text(readout.GetDictionary());
   };
   std::string originals;
   {

@@ -65,10 +65,16 @@ TEST_F(Experiments, KeepTheirSensorsWhenAnotherNeverComesAbout) {
 TEST_F(Experiments, ThatAreImportedTakeOverAConnectedSensor) {
   ExpectRun();
   const int first = session.GetExperimentId();
-  session.Import(session.Export());
+  const pp::Var column = session.Column("Temperature").Get("id");
+  session.Call("change-column-unit", Json(R"({"id": $, "unit": "K"})", column));
+  const std::string saved = session.Export();
+  session.Call("change-column-unit", Json(R"({"id": $, "unit": "°F"})", column));
+
+  session.Import(saved);
   session.Call("experiment-closing", In(first));
   session.Call("create-new-dataset");
   ExpectRun();
+  EXPECT_THAT(session.Values("Temperature"), Each(DoubleNear(273.15, 1)));
 }
 
 TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {
