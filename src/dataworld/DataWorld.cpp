@@ -12,6 +12,7 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/VideoModel.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 
 namespace qor {
 namespace {
@@ -59,6 +60,17 @@ void AddSpecialColumns(StoreCollection& dataSet, QorUdmDatasetType type,
 
 void LogCreation(const char* what) {
   Log(LogLevel::kNote, "************** CREATE STORE COLLECTION%s", what);
+}
+
+bool HasDataSetNamed(uint32_t documentId, const std::string& name) {
+  UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> info;
+  for (uint32_t n = qor_udm_dataset_count(documentId); n-- > 0;) {
+    if (qor_udm_dataset_get_info(documentId, qor_udm_dataset_get_nth(documentId, n),
+                                 info.Clear()) &&
+        UdmText(info->name) == name)
+      return true;
+  }
+  return false;
 }
 
 }  // namespace
@@ -136,7 +148,10 @@ uint32_t DataWorld::AddDataSet(const std::string& requested, QorUdmDatasetType t
   std::string name = requested;
   if (name.empty()) {
     Log("%s: No dataset name supplied, making one up", __func__);
-    name = "Data Set " + std::to_string(++mDefaultNameCounter);
+    // A reopened document has the first ones already.
+    do {
+      name = "Data Set " + std::to_string(++mDefaultNameCounter);
+    } while (HasDataSetNamed(GetExperimentId(), name));
   }
   _QorUdmDatasetInfo info;
   info.name = name.c_str();

@@ -49,6 +49,8 @@ TEST_F(WorldDataSets, UnnamedOnesAreNumberedForEver) {
   world.ClearAll();
   EXPECT_EQ(NameOf(world.AddDataSet("", kQorUdmDatasetOrdinary, 0)), "Data Set 3");
   EXPECT_EQ(NameOf(world.AddDataSet("Mine", kQorUdmDatasetOrdinary, 0)), "Mine");
+  world.AddDataSet("Data Set 4", kQorUdmDatasetOrdinary, 0);  // as a reopened document may have
+  EXPECT_EQ(NameOf(world.AddDataSet("", kQorUdmDatasetOrdinary, 0)), "Data Set 5");
 }
 
 TEST_F(WorldDataSets, HaveTheColumnsOfTheirType) {
