@@ -32,6 +32,17 @@ pp::Var RunWork(const std::function<pp::Var()>& work) {
                                    RPCErrorCode::kInternalError);
 }
 
+// An exception that left the destructor would end the whole application.
+void RunEndingStep(void (*step)()) {
+  try {
+    step();
+  } catch (const std::exception& e) {
+    qor::Log(qor::LogLevel::kError, "Got exception in ~ModuleInstance(): %s", e.what());
+  } catch (...) {
+    qor::Log(qor::LogLevel::kError, "Got unspecified exception in ~Module_Instance()");
+  }
+}
+
 void SendResult(const RPCMessageServer& server, int id, const pp::Var& result) {
   const MIError error(result);
   if (error.code == RPCErrorCode::kNone) {
@@ -115,9 +126,10 @@ void Module_Instance::Stop() {
   mAnalysis.GetLoop().PostQuit();  // so that both loops finish at the same time
   mDataCollection.Stop();
   mAnalysis.Stop();
-  qor::SensorWorld::Instance()->Uninit();  // the devices' threads report to the experiments
+  // The devices' threads report to the experiments.
+  RunEndingStep([] { qor::SensorWorld::Instance()->Uninit(); });
   // Only now, as running work uses the experiments. They may still send while they close.
-  qor::ExperimentFactory::Release();
+  RunEndingStep([] { qor::ExperimentFactory::Release(); });
   g_messageChannel.Set(nullptr);
   GetOutlet()->Connect(nullptr);
 }

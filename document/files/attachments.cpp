@@ -245,6 +245,9 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
     old_path = document.archive_path;
   }
 
+  if (std::ranges::any_of(attachments, &QorUdmAttachment::dirty)) {
+    UDM_LOG(kLogProgress, "dirty attachments");
+  }
   SavePlan plan = {.length = archive_member_length(xml.size()) + 2 * archive_member_length(0)};
   OpenArchive old_archive(old_path, "r");
   plan_parts(attachments, &old_archive, &plan);

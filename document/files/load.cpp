@@ -246,6 +246,7 @@ void load_objects(QorUdmDocument& document, Change& change) REQUIRES(document.lo
 }  // namespace
 
 xmlDocPtr parse_document_text(const TextSource& source) {
+  qor_udm_init();
   const std::unique_ptr<xmlParserCtxt, decltype(&xmlFreeParserCtxt)> context(xmlNewParserCtxt(),
                                                                              &xmlFreeParserCtxt);
   if (context == nullptr) return nullptr;
@@ -277,6 +278,12 @@ QorUdmDocumentId qor_udm_document_load(xmlDocPtr tree, const char* path) {
     load_header(*document, path);
     load_page_table(*document);
     load_objects(*document, change);
+    if (document->blocks == nullptr) {
+      UDM_LOG(kLogNote,
+              "This document hasn't any blocks. Blocks are crucial for Tarvish Corvane "
+              "persistence.");
+    }
+    if (document->data_marks == nullptr) UDM_LOG(kLogNote, "This document hasn't any data marks.");
     file_format = document->info().file_format;
   }
   if (file_format < kFileFormat) {

@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "document/internal/Load.h"
+
 namespace {
 
 // The emissions that run on this thread, the innermost first.
@@ -82,6 +84,8 @@ Registry& registry() {
   return instance;
 }
 
+}  // namespace
+
 void qor_udm_init() {
   static std::once_flag once;
   std::call_once(once, [] {
@@ -91,8 +95,6 @@ void qor_udm_init() {
     }
   });
 }
-
-}  // namespace
 
 DocumentRef get_document(QorUdmDocumentId id) {
   if (id == 0) return nullptr;
@@ -367,7 +369,11 @@ std::shared_ptr<QorUdmNode> get_doc_and_obj(QorUdmDocumentId document_id, uint32
       if (found != nullptr && found->id == object) return found;
     }
   }
-  UDM_LOG(kLogError, "No object with id %d", object);
+  if (const QorUdmNode* other = document->objects.Find(object)) {
+    UDM_LOG(kLogError, "Object with id %d is of type %d (exected %d)", object, other->type, type);
+  } else {
+    UDM_LOG(kLogError, "No object with id %d", object);
+  }
   return nullptr;
 }
 

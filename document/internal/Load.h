@@ -9,6 +9,10 @@
 
 namespace udm {
 
+// Sets up the XML library and reads QOR_UDM_LOG_LEVEL, the first time only. It comes before any use
+// of the XML library, whose own setting-up on demand is not safe with several threads.
+void qor_udm_init();
+
 // Fills the buffer with the next bytes of a text; returns how many, 0 at its end, or -1.
 using TextSource = std::function<int(std::span<char> buffer)>;
 

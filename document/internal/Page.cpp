@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <map>
+#include <string>
 
 #include "document/internal/Column.h"
 #include "document/internal/Text.h"
@@ -176,6 +178,17 @@ bool appearance_node_to_info(const xmlNode* parent, uint32_t* count,
   *count = *appearances != nullptr ? static_cast<uint32_t>(found.size()) : 0;
   if (found.empty()) UDM_LOG(kLogError, "Missing multi-graph appearances.");
   return !found.empty();
+}
+
+void _dump_node(const xmlNode* element, int depth) {
+  const std::string indent(static_cast<size_t>(std::max(depth, 0)), '\t');
+  for (; element != nullptr; element = element->next) {
+    const bool is_text = element->type == XML_TEXT_NODE && element->content != nullptr;
+    const xmlChar* const text = is_text ? element->content : element->name;
+    std::printf("%s%s%s\n", indent.c_str(), is_text ? "content: " : "",
+                text != nullptr ? reinterpret_cast<const char*>(text) : "");
+    _dump_node(element->children, depth + 1);
+  }
 }
 
 }  // namespace udm

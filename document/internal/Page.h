@@ -39,4 +39,7 @@ xmlNodePtr appearance_info_to_node(xmlDocPtr xml, uint32_t count,
 bool appearance_node_to_info(const xmlNode* parent, uint32_t* count,
                              const _QorUdmMultiGraphAppearance** appearances);
 
+// For a debugger: prints the element, its following siblings and all below them on standard output.
+void _dump_node(const xmlNode* element, int depth);
+
 }  // namespace udm

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataSetOfColumn.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/ManualStore.h"
 #include "src/dataworld/SensorStore.h"
@@ -96,13 +97,18 @@ bool DataWorld::RemoveColumnGroup(uint32_t groupId) {
   if (!group) return false;
   const auto columnIds = group->GetColumnIds();
   if (columnIds.empty()) return false;
-  std::shared_ptr<StoreCollection> dataSet;
-  if (!FindStoreForColumn(columnIds.front(), &dataSet)) {
-    Log("%s: Failed to get store collection for dataset %u", __func__, 0);
+  const auto dataSetId = DataSetOfColumn(GetExperimentId(), columnIds.front());
+  if (!dataSetId) {
+    Log("%s: Failed to retrieve column info for %u", __func__, columnIds.front());
+    return false;
+  }
+  const auto dataSet = GetStoreCollectionForDataset(*dataSetId);
+  if (!dataSet) {
+    Log("%s: Failed to get store collection for dataset %u", __func__, *dataSetId);
     return false;
   }
   // The data set reports the removal, and that removes the rest of the group.
-  return dataSet->RemoveDataStore(columnIds.front());
+  return dataSet->HasStore(columnIds.front()) && dataSet->RemoveDataStore(columnIds.front());
 }
 
 bool DataWorld::RemoveColumnGroupInternal(uint32_t groupId) {

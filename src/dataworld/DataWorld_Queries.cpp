@@ -1,6 +1,7 @@
 // Answers that are put together from the data model and its document.
 
 #include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataSetOfColumn.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/host/Logger.h"
@@ -9,7 +10,15 @@ namespace qor {
 
 std::vector<uint32_t> DataWorld::GetDependentColumns(uint32_t columnId) const {
   const auto store = FindStoreForColumn(columnId);
-  if (!store) Log("Failed to look up column info for %u", columnId);
+  if (!store) {
+    const auto dataSetId = DataSetOfColumn(GetExperimentId(), columnId);
+    if (!dataSetId) {
+      Log("Failed to look up column info for %u", columnId);
+    } else if (!GetStoreCollectionForDataset(*dataSetId)) {
+      Log("Failed to locate collection for dataset %u", *dataSetId);
+    }
+    return {};
+  }
   const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
   const auto equation = calculated ? calculated->GetEquation() : nullptr;
   return equation ? equation->GetColumnIds() : std::vector<uint32_t>();

@@ -1,5 +1,6 @@
 // Rows of a data set as a whole, and the cells that the client sends.
 
+#include "src/dataworld/DataSetOfColumn.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -48,7 +49,14 @@ bool DataWorld::UpdateData(uint32_t columnId, const std::vector<std::pair<int, p
   std::shared_ptr<StoreCollection> dataSet;
   const auto store = FindStoreForColumn(columnId, &dataSet);
   if (!store) {
-    Log("%s: Failed to get dataset for column", __func__);
+    const auto dataSetId = DataSetOfColumn(GetExperimentId(), columnId);
+    if (!dataSetId) {
+      Log("%s: Failed to get dataset for column", __func__);
+    } else if (!GetStoreCollectionForDataset(*dataSetId)) {
+      Log("Failed to locate collection for dataset %u", *dataSetId);
+    } else {
+      Log("Failed to locate store for column %u in dataset %u", columnId, *dataSetId);
+    }
     return false;
   }
 

@@ -220,6 +220,8 @@ std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& so
   if (const auto calculated = std::dynamic_pointer_cast<CalcStore>(store)) {
     BindCopy(source, *calculated, dynamic_cast<CalcStore&>(*copy));
   } else if (const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(copy)) {
+    Log("Old store sensorId %d, new %d", static_cast<const SensorStore&>(*store).GetSensorId(),
+        sensorStore->GetSensorId());
     qor_udm_sensor_set_column(GetDocumentId(), sensorStore->GetSensorId(), columnId);
   }
   AddStoreColumn(copy, std::move(sibling), false);

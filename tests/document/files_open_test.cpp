@@ -95,6 +95,16 @@ TEST(Open, GivesObjectsWithoutAnIdOfTheirOwnANewOne) {
   EXPECT_LT(qor_udm_document_new_id(document), 1000u);
 }
 
+TEST(Open, NotesThatBlocksOrDataMarksAreMissing) {
+  for (const bool has_blocks : {false, true}) {
+    const LogLines log;
+    const OwnedDocument document(FromText(OldDocument(has_blocks ? "<Blocks/>" : "<DataMarks/>")));
+    EXPECT_TRUE(log.Contain("4 qor_udm_document_load, "));
+    EXPECT_EQ(log.Contain("hasn't any blocks"), !has_blocks);
+    EXPECT_EQ(log.Contain("hasn't any data marks"), has_blocks);
+  }
+}
+
 TEST(Open, NamesADocumentThatHasNoName) {
   for (const char* text : {"<Document><FileName></FileName></Document>", "<Document/>"}) {
     const OwnedDocument document(FromText(text));
