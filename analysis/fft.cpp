@@ -52,18 +52,11 @@ QORAnalysis_FFTResult transform(const QORAnalysis_FFTInput& input) {
   const double spacing = sampleSpacing(input.x, input.n);
   if (spacing == 0) return {QORANALYSIS_ERR_DELTA_ZERO, 0, 0, 0};
 
-  const size_t length = fft_padded_length(input.n);
   alglib::real_1d_array samples;
-  samples.setlength(static_cast<alglib::ae_int_t>(length));
+  if (const int status = fft_pad_data(input.y, input.n, samples)) return {status, 0, 0, 0};
+  const auto length = static_cast<size_t>(samples.length());
   double* data = samples.getcontent();
-  std::copy_n(input.y, input.n, data);
-  std::fill(data + input.n, data + length, 0.0);
-  if (input.removeLinearTrend) {
-    const LineFit line = linear_fit(input.x, data, nullptr, input.n);
-    // From the line's end rather than from x = 0, which may be far away.
-    for (size_t i = 0; i < input.n && line.status == 0; ++i)
-      data[i] -= line.slope * (input.x[i] - line.minX) + line.minY;
-  }
+  if (input.removeLinearTrend) fft_low_pass_filter(input.x, data, input.n);
   fft_apply_window(data, input.n, input.window);
 
   alglib::complex_1d_array spectrum;
@@ -91,6 +84,13 @@ QORAnalysis_FFTResult transform(const QORAnalysis_FFTInput& input) {
 }
 
 }  // namespace
+
+void fft_low_pass_filter(const double* x, double* y, size_t n) {
+  const LineFit line = linear_fit(x, y, nullptr, n);
+  if (line.status != QORANALYSIS_ERR_NO_ERROR) return;
+  // From the line's end rather than from x = 0, which may be far away.
+  for (size_t i = 0; i < n; ++i) y[i] -= line.slope * (x[i] - line.minX) + line.minY;
+}
 
 void fft_apply_window(double* data, size_t n, QORAnalysis_FFTFilterType window) {
   const double half = static_cast<double>(n) / 2;
@@ -120,6 +120,17 @@ size_t fft_padded_length(size_t n) {
   const size_t length = fft_next_power_of_two(n);
   const size_t zeros = length - n;
   return 0.1 * static_cast<double>(length) > static_cast<double>(zeros) ? 2 * length : length;
+}
+
+int fft_pad_data(const double* data, size_t n, alglib::real_1d_array& out) {
+  const size_t length = fft_padded_length(n);
+  try {
+    out.setlength(static_cast<alglib::ae_int_t>(length));
+  } catch (const alglib::ap_error&) {
+    return QORANALYSIS_ERR_EXCEPTION;
+  }
+  std::fill_n(std::copy_n(data, n, out.getcontent()), length - n, 0.0);
+  return QORANALYSIS_ERR_NO_ERROR;
 }
 
 }  // namespace qoranalysis
