@@ -161,7 +161,9 @@ bool StoreCollection::AppendVolumeData(const std::shared_ptr<Sensor>& dropSensor
                                        const Companions& companions) {
   const auto dropStore = GetSensorStore(*dropSensor);
   if (!dropStore) return false;
+  const uint32_t cells = dropStore->GetCount();
   const uint32_t row = dropStore->AddValue(ValueOf(*data));
+  if (dropStore->GetCount() == cells) return false;  // refused: row 0 is another drop's
   RaiseRowCount(row + 1);
   ReportRows(dropStore, row, 1, true);
   return SetCompanions(row, companions);
@@ -252,7 +254,7 @@ bool StoreCollection::ImportSensorRemoteData(const std::shared_ptr<Sensor>& sens
     values.push_back(measurement->rawValue);
     times.push_back(timeStore->ScaleTime(measurement->time));
   }
-  sensorStore->SetLoggedData(0, values);
+  if (!sensorStore->SetLoggedData(0, values)) return false;
   // The first sensor brings the times; one that logged longer brings those that are missing.
   const uint32_t known = timeStore->GetCount();
   if (known < times.size())
@@ -333,10 +335,12 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
     return false;
   }
   const bool numbered = entry.is_undefined() || entry.is_null();
-  const uint32_t row = numbered ? store->AddValue(static_cast<double>(store->GetCount()) + 1)
-                                : store->AddValue(entry);
+  const uint32_t row = store->AddValue(numbered ? pp::Var(store->GetCount() + 1.0) : entry);
   // An entry that the column can't hold leaves its cell empty, not the row to the next event.
-  if (store->GetCount() <= row) store->SetValue(static_cast<int>(row), pp::Var(), false);
+  if (store->GetCount() <= row && !store->SetValue(static_cast<int>(row), pp::Var(), false)) {
+    Logger::Instance().Log("NM", LogLevel::kError, "Failed to add row to EventStore");
+    return false;
+  }
   RaiseRowCount(row + 1);
   ReportRows(store, row, 1, true);
 

@@ -185,6 +185,24 @@ TEST_F(Intake, EventsAreNumberedUnlessTheyAreNamed) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(7, IsNan(), 9, 10, 11));
 }
 
+TEST_F(Intake, AColumnOfTextsCostsNoEarlierPoint) {
+  const auto makeText = [](const auto& store) {
+    return qor_udm_datacolumn_set_data_type(store->GetDocumentId(), store->GetColumnId(),
+                                            kQorUdmDataText);
+  };
+  const auto events = dataSet->CreateEventStore("Event", "", true);
+  const int column = static_cast<int>(events->GetColumnId());
+  const int sensorColumn = static_cast<int>(stores[0]->GetColumnId());
+  ASSERT_TRUE(makeText(events));
+  EXPECT_TRUE(dataSet->AppendEventData(column, pp::Var("water"), {{sensorColumn, 7.0}}));
+  EXPECT_TRUE(dataSet->AppendEventData(column, {{sensorColumn, 9.0}}));
+  EXPECT_EQ(events->GetCount(), 2u);
+
+  ASSERT_TRUE(makeText(stores[1]));
+  EXPECT_FALSE(dataSet->AppendVolumeData(sensors[1], At(0, 1), {{sensors[0], At(0, 3)}}));
+  EXPECT_THAT(Values(stores[0]), ElementsAre(7, 9));
+}
+
 TEST_F(Intake, ForcedValuesAreWrittenAllOrNone) {
   EXPECT_TRUE(dataSet->ForceSetColumnValues(stores[0]->GetGroupId(), {{0, 1.0}, {2, 3.0}}));
   EXPECT_FALSE(dataSet->ForceSetColumnValues(time->GetGroupId(), {{0, 5.0}, {-1, 6.0}, {1, 7.0}}));
