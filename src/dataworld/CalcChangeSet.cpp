@@ -280,7 +280,13 @@ void CalcChangeSet::Update() {
   Trace("CalcChangeSet::Update(): sort took %.1f ms.", stopwatch.Milliseconds());
 
   for (const uint32_t id : order) {
-    StoreChanges& changes = mChanges.at(id);
+    const auto entry = mChanges.find(id);
+    if (entry == mChanges.end()) {
+      Logger::Instance().Log("NM", LogLevel::kWarning, "Could not lookup changes for column %u",
+                             id);
+      continue;
+    }
+    StoreChanges& changes = entry->second;
     try {
       UpdateColumn(changes, Calculated(changes.GetStore()), std::ranges::binary_search(cycles, id));
     } catch (const std::exception& error) {

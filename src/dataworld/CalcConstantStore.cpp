@@ -114,7 +114,8 @@ uint32_t CalcConstantStore::AddUserConstant(const pp::VarDictionary& dictionary)
   const std::string name = dictionary.Get("name").AsString();
   const ConstantRecord constant(dictionary);
   if (IsInternal(name)) {
-    SetInternalConstant(name, 0, 0, constant.record.value);
+    if (!SetInternalConstant(name, 0, 0, constant.record.value))
+      Log(LogLevel::kWarning, "Unable to set internal constant '%s'", name.c_str());
     return 0;
   }
 
@@ -258,10 +259,12 @@ void CalcConstantStore::SetGateDefaults() {
 double CalcConstantStore::GetConstant(const std::string& name, uint32_t dataSetId,
                                       uint32_t columnId) const {
   double value;
+  Log("%s, %d: trying '%s' against internal constants", __func__, __LINE__, name.c_str());
   if (GetInternalConstant(name, dataSetId, columnId, value)) {
     Log("%s, %d: found internal constant '%s': %f", __func__, __LINE__, name.c_str(), value);
     return value;
   }
+  Log("%s, %d: trying '%s' against user constants", __func__, __LINE__, name.c_str());
   value = GetUserConstant(name);
   Log("%s, %d: found user constant '%s': %f", __func__, __LINE__, name.c_str(), value);
   return value;

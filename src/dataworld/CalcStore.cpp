@@ -162,6 +162,16 @@ uint32_t CalcStoreEq::GetNumDependentColumns() const {
                                                         : mPackage.GetColumnGroupIds().size());
 }
 
+bool CalcStoreEq::Compute(VideoModel& video, const std::vector<double>& values,
+                          double& result) const {
+  if (mEqType != kCenterOfMass) {
+    Log(LogLevel::kWarning, "Unsupported equation type %u.", static_cast<unsigned>(mEqType));
+    return false;
+  }
+  result = video.ComputeCenterOfMass(values);
+  return true;
+}
+
 // ---- CalcStore
 
 CalcStore::CalcStore(StoreCollection& dataSet, uint32_t columnId, const DataGroupParams& params,
@@ -280,6 +290,9 @@ bool CalcStore::IsDependentStore(uint32_t columnId) const {
   const DataGroupCollection& groups = dataSet->World().GetGroups();
   return std::ranges::any_of(equation->GetInputGroups(), [&](uint32_t groupId) {
     const auto group = groups.GetGroup(groupId);
+    if (!group)
+      Log(LogLevel::kError, "%s, %d: column groupId %u does not match any existing groups",
+          "IsDependentStore", __LINE__, groupId);
     return group && group->HasColumn(columnId);
   });
 }
@@ -508,7 +521,7 @@ bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellC
     std::vector<double> row(inputs.size());
     for (size_t k = 0; k < count; ++k) {
       for (size_t i = 0; i < inputs.size(); ++i) row[i] = columns[i][k];
-      centers[k] = video->ComputeCenterOfMass(row);
+      if (!equation.Compute(*video, row, centers[k])) return false;
     }
     SetData(centers, static_cast<uint32_t>(first));
   }

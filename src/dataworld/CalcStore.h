@@ -12,6 +12,7 @@
 namespace qor {
 
 class CalcCellChanges;
+class VideoModel;
 
 // The equation of a calculated column: a type, the columns that it reads, by position, and the
 // formula. Build one, bind its columns, give it to a store; from then on it never changes, so any
@@ -53,6 +54,9 @@ class CalcStoreEq {
   // Whether it has a cell for each row of its data set, which moves with the row.
   bool IsRowAligned() const { return !ZeroCellOnly() && !ReadsDataSets(); }
   uint32_t GetNumDependentColumns() const;
+
+  // One row of a centre of mass, from that row of its columns. False for every other type.
+  bool Compute(VideoModel& video, const std::vector<double>& values, double& result) const;
 
  private:
   void CollectInputGroups();

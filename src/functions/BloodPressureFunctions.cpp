@@ -300,7 +300,9 @@ std::shared_ptr<const BPCacheEntry> findSystolicAndDiastolic(
                          "findSystolicAndDiastolic", __LINE__, entry ? "found" : "no",
                          experimentId);
   if (entry) return entry;
-  entry = Analyse(Recording(pressures, times));
+  const Recording recording(pressures, times);
+  if (!times.empty() && recording.row.empty()) Log(LogLevel::kWarning, "Failed to find peak");
+  entry = Analyse(recording);
   if (entry) cache.Store(experimentId, std::move(key), entry);
   return entry;
 }

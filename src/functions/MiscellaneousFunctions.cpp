@@ -103,6 +103,11 @@ std::vector<double> Rate::Compute(CalcCellChanges& changes, const Arguments& arg
                                   Context& context) const {
   const std::span<const double> y = SolutionValues(arguments[0], context).All();
   const std::span<const double> x = SolutionValues(arguments[1], context).All();
+  if (x.empty()) {
+    Log(LogLevel::kWarning, "%s, %d: startIndex %d exceeds data size (%zu)", __func__, __LINE__, 0,
+        x.size());
+    return {kNan};
+  }
   const auto isNumber = [](double value) { return !std::isnan(value); };
   const auto first = std::find_if(x.begin(), x.end(), isNumber);
   const auto last = std::find_if(x.rbegin(), x.rend(), isNumber);
