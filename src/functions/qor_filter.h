@@ -24,8 +24,10 @@ Section BandPassOrStop(bool isBandStop, double lowCutoff, double highCutoff, dou
 
 }  // namespace qor::filter
 
-// The same as plain functions over arrays, the newest value last. Those that return an int return
-// 1, or 0 when the arguments make no sense.
+// The same as plain functions over arrays, the newest value last, which the module exports. Those
+// that return an int return 1, or 0 when the arguments make no sense.
+#pragma GCC visibility push(default)
+extern "C" {
 
 int qor_filter_calculate_coeffs(double* a0, double* a1, double* a2, double* b1, double* b2,
                                 int highPass, double cutoff, double ripple);
@@ -48,3 +50,6 @@ void qor_filter_apply_cheby_2pole_lowhigh(const double* x, double* y, int n, uns
                                           double cutoff, double ripple);
 void qor_filter_apply_cheby_4pole_stoppass(const double* x, double* y, int n, unsigned bandStop,
                                            double lowCutoff, double highCutoff, double ripple);
+
+}  // extern "C"
+#pragma GCC visibility pop
