@@ -382,7 +382,10 @@ bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* pat
     return true;
   }
   if (path && out.Size() > 0 && qor::ReplaceFile(path, out.Text())) return true;
-  UDM_LOG(kLogError, "Failed to write CSV to file");
+  if (path && qor::FileReplacement(path).IsReady())
+    UDM_LOG(kLogError, "Failed to write CSV to file");
+  else
+    UDM_LOG(kLogError, "Could not open '%s' for writing", path ? path : "");
   return false;
 }
 

@@ -52,12 +52,15 @@ xmlNodePtr append_helper(QorUdmDocument& document, Tag tag, uint32_t id, uint32_
   return helper;
 }
 
-// The helper has changed: its graph ages with it.
+// The helper has changed: its graph ages with it. Helpers outlive their graph, and a change of such
+// a one must still be saved.
 void bump_graph(Change& change, uint32_t graph_id) NO_THREAD_SAFETY_ANALYSIS {
   if (graph_id == 0) {
     UDM_LOG(kLogError, "No graph_id?!");
   } else if (Graph* graph = find_graph(change.document(), graph_id)) {
     change.BumpAge(*graph);
+  } else {
+    change.HideChange();
   }
 }
 

@@ -13,6 +13,11 @@ TEST(HiddenChanges, RaiseTheAgeOnceItIsSettled) {
   const _QorUdmMeterInfo meter;
   const uint32_t first_meter = qor_udm_page_meter_add(document, &meter);
   const uint32_t column = AddColumn(document, AddDataset(document, "Run 1"), "Temp", {1, 2});
+  const _QorUdmGraphInfo graph_info;
+  const uint32_t graph = qor_udm_page_graph_add(document, &graph_info);
+  const _QorUdmIntegralInfo integral_info;
+  const uint32_t integral = qor_udm_page_graph_integral_add(document, graph, &integral_info);
+  ASSERT_TRUE(qor_udm_page_graph_remove(document, graph));
   qor_udm_document_settle_age(document);
 
   const std::vector<std::pair<std::string, std::function<bool()>>> changes = {
@@ -25,6 +30,8 @@ TEST(HiddenChanges, RaiseTheAgeOnceItIsSettled) {
       {"custom fit", [&] { return qor_udm_add_custom_curve_fit(document, "name", "A*x"); }},
       {"new meter", [&] { return qor_udm_page_meter_add(document, &meter) != 0; }},
       {"meter removed", [&] { return qor_udm_page_meter_remove(document, first_meter); }},
+      {"integral of a removed graph",
+       [&] { return qor_udm_page_graph_integral_remove(document, integral); }},
       {"row struck", [&] { return qor_udm_datacell_set_struck(document, column, true, 1); }},
       {"quiet value", [&] { return qor_udm_datacell_set_double(document, column, 1, true, 3); }},
   };
