@@ -482,7 +482,7 @@ void add_column(Reader& reader, const Value& column) {
   const std::optional<std::string> color = column.Text("preferredColor");
   if (color && qor_udm_color_from_css_string(&info.color, color->c_str())) {
     info.mask |= kQorUdmColumnColor;
-    const auto byte = [](double component) { return static_cast<int>(component * 255); };
+    const auto byte = [](double component) { return qor::SaturateCast<int32_t>(component * 255); };
     UDM_LOG(kLogProgress, "got color %d, %d, %d / %d", byte(info.color.red), byte(info.color.green),
             byte(info.color.blue), byte(info.color.alpha));
   }

@@ -239,8 +239,8 @@ void load_objects(QorUdmDocument& document, Change& change) REQUIRES(document.lo
   qor_udm_document_load_datasets(document, change);
   qor_udm_document_load_graphs(document, change);
   qor_udm_document_load_sensors(document, change);
-  qor_udm_document_load_blocks(change);
   qor_udm_document_load_datamarks(change);
+  qor_udm_document_load_blocks(change);  // last: they take ids that nothing else has
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <string>
 
+#include "document/internal/Document.h"
 #include "tests/document/files_helpers.h"
 #include "tests/document/temporary_folder.h"
 
@@ -93,6 +94,14 @@ TEST(Open, GivesObjectsWithoutAnIdOfTheirOwnANewOne) {
       1.0);
   EXPECT_GT(qor_udm_document_new_id(document), 100u);
   EXPECT_LT(qor_udm_document_new_id(document), 1000u);
+}
+
+TEST(Open, GivesNoBlockTheIdOfADataMark) {
+  const uint32_t id = udm::next_block_id() + 1;
+  const OwnedDocument document(FromText(
+      OldDocument("<Blocks><Block><ID>name</ID></Block></Blocks><DataMarks><DataMark><ID>" +
+                  std::to_string(id) + "</ID></DataMark></DataMarks>")));
+  EXPECT_EQ(qor_udm_datamark_get_nth(document, 0), id);
 }
 
 TEST(Open, NotesThatBlocksOrDataMarksAreMissing) {
