@@ -12,9 +12,6 @@
 namespace RQ7IO_sdk {
 namespace {
 
-// Far more than the longest response has. Only a device that answers unasked gets there.
-constexpr size_t kMaxQueuedResponsePackets = 256;
-
 std::unique_ptr<GDeviceIO> MakeUsbTransport(GPortRef* port) {
   if (sdk_shared::IsHidProduct(port->productId)) return std::make_unique<GUSBHIDPipeDevice>(*port);
   auto bulk = std::make_unique<GUSBBulkPipeDevice>(*port);

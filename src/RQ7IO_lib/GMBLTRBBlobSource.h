@@ -85,6 +85,9 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   int WriteToChild(uint32_t /*id*/, const void* /*bytes*/, int* /*length*/) { return -1; }
 
  private:
+  // Far more than the longest response has. Only a device that answers unasked gets there.
+  static constexpr size_t kMaxQueuedResponsePackets = 256;
+
   // What the assembler is to do before it takes more bytes: one of these, or a signature to seek.
   static constexpr int kCarryOn = -1, kDropPacket = -2;
 

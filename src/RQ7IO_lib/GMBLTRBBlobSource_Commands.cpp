@@ -114,7 +114,12 @@ std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(std::optional
     mResponseQueued.NotifyAll();
   });
   std::optional<CommandResponse> response;
-  for (std::vector<uint8_t> packet; !(packet = NextResponsePacket(deadline, abort)).empty();) {
+  // What came in time still counts, but a device that keeps the queue filled can't prolong the
+  // wait.
+  for (size_t late = 0; late < kMaxQueuedResponsePackets;) {
+    if (deadline.HasPassed() || abort.stop_requested()) ++late;
+    const std::vector<uint8_t> packet = NextResponsePacket(deadline, abort);
+    if (packet.empty()) break;
     const Blob blob(packet);
     if (IsStale(blob, signature, response.has_value())) continue;
     const auto payload = blob.ResponsePayload();

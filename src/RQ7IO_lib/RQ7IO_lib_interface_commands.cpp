@@ -142,10 +142,12 @@ int32_t RQ7IO_Device_GetMeasurementPeriod(RQ7IO_DEVICE_HANDLE handle, int32_t ch
   if (device->deviceType == RQ7IO_DEVTYPE_HEART_RATE) return 0;
   const int8_t number = ChannelNumber(channel);
   RQ7IOPeriod period;
+  uint32_t size = 0;
   const int32_t result = Exchange(*device, RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD, BytesOf(number),
-                                  timeoutMs, BytesOf(period));
-  *seconds = result == 0 ? static_cast<double>(period.microseconds.Get()) / 1e6 : 1000000;
-  return result;
+                                  timeoutMs, BytesOf(period), &size);
+  const bool told = result == 0 && size == sizeof period;
+  *seconds = told ? static_cast<double>(period.microseconds.Get()) / 1e6 : 1000000;
+  return told ? 0 : -1;
 }
 
 int32_t RQ7IO_Device_SetCurrentTime() {

@@ -39,6 +39,29 @@ TEST_F(Transports, ASourceTransfersMemoryAndRemembersARefusal) {
               ElementsAre(0x10, 0x41, 0x58, 0x30));
 }
 
+// Each stray response is traced, and as the log function this brings the next at once.
+struct Flood {
+  static inline GMBLTRBBlobSource* source = nullptr;
+  static inline int left = 0;
+  static void SendAnother(const char*, int, const char*, ...) {
+    if (--left > 0) source->Receive(NewerDevice::Packet(0x98, Hex("10 f7")));
+  }
+};
+
+TEST_F(Transports, AFloodOfStrayResponsesDoesNotProlongAWait) {
+  GMBLTRBBlobSource source(0x1E, nullptr);  // no command has given it any time to wait
+  Flood::source = &source;
+  Flood::left = 10000;
+  const RQ7IOLogFunc before = RQ7IO_Log_SetFunc(Flood::SendAnother);
+  Flood::SendAnother("", 1, "");
+  EXPECT_FALSE(source.GetNextResponse(0xF8, {}));
+  RQ7IO_Log_SetFunc(before);
+  EXPECT_GT(Flood::left, 0);
+
+  source.Receive(NewerDevice::Packet(0x98, Hex("10 f8")));
+  EXPECT_TRUE(source.GetNextResponse(0xF8, {})) << "what is there already counts";
+}
+
 TEST_F(Transports, AHidWriteTellsHowFarItGotAndIsForOneThread) {
   Plug();
   GPortRef port = Port();
