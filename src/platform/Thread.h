@@ -8,4 +8,7 @@ namespace qor {
 // end of the name is kept: it is what tells our threads apart.
 void NameCurrentThread(std::string_view name);
 
+// Whether the caller is the thread with which the process began.
+bool IsFirstThreadOfProcess();
+
 }  // namespace qor

@@ -2,6 +2,7 @@
 
 #include "src/platform/Clock.h"
 #include "src/platform/Numbers.h"
+#include "src/sdk_shared/ByteOrder.h"
 
 namespace sdk_shared {
 
@@ -25,6 +26,10 @@ std::tm* Utilities::OSLocalTime(const std::time_t* time) {
 
 std::string Utilities::OSGetBuildDateTimeText() {
   return __DATE__ " " __TIME__;
+}
+
+int32_t Utilities::OSTranslateKeyboardEvent(const void* event) {
+  return event ? LoadLittleEndian<int32_t>(static_cast<const uint8_t*>(event)) : 0;
 }
 
 }  // namespace sdk_shared

@@ -30,6 +30,9 @@ struct Utilities {
     return "Truly exceptional.";
   }
 
+  // The first 32-bit word of an event; 0 for none.
+  static int32_t OSTranslateKeyboardEvent(const void* event);
+
   // The libraries have no user to ask: questions get these answers at once.
   static int YesNo(const std::string&) { return 0; }
   static int OKCancel(const std::string&) { return 0; }

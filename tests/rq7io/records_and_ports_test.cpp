@@ -1,7 +1,10 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/GMBLSensor.h"
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/GPortRef.h"
+#include "src/RQ7IO_lib/BLE_ZDK_Lib/GUtils.h"
 
 namespace RQ7IO_sdk {
 namespace {
@@ -28,6 +31,11 @@ TEST(NewerPortRef, AnAddressFillsOnlyTheNamesThatAreEmpty) {
   EXPECT_EQ(port.location, "IPAddr=c0.a8.1.2;Port=0");
   EXPECT_EQ(port.alternateLocation, "IPAddr=c0.a8.1.2;Port=50");
   EXPECT_EQ(port.displayName, "Mine");
+}
+
+TEST(NewerUtilities, OnlyTheFirstThreadIsTheMainOne) {
+  EXPECT_TRUE(GUtils::OSIsMainThread());
+  EXPECT_FALSE(std::async(std::launch::async, GUtils::OSIsMainThread).get());
 }
 
 }  // namespace

@@ -1,6 +1,16 @@
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/GUtils.h"
 
+#include "src/platform/Thread.h"
+
 namespace RQ7IO_sdk {
+
+void GUtils::OSTrace(std::string_view message, const char* file, int line) {
+  OSTrace(GTextUtils::Format("%s %d: ", file ? file : "", line).append(message));
+}
+
+bool GUtils::OSIsMainThread() {
+  return qor::IsFirstThreadOfProcess();
+}
 
 void ZDKLogging::LogString(const char* format, ...) {
   constexpr int kLevel = 7;

@@ -3,6 +3,7 @@
 // The newer library's trace channel, and the shared utilities under its names.
 
 #include <atomic>
+#include <string_view>
 
 #include "src/sdk_shared/GTextUtils.h"
 #include "src/sdk_shared/Trace.h"
@@ -17,7 +18,14 @@ inline constinit sdk_shared::TraceChannel gTraceChannel("RQ7IO",
                                                         "RQ7IO_SDK: ", "*** RQ7IO_SDK Assert: ",
                                                         g_RQ7IOsubsystemTraceThreshold);
 
-struct GUtils : sdk_shared::Utilities, sdk_shared::TraceFunctions<gTraceChannel> {};
+struct GUtils : sdk_shared::Utilities, sdk_shared::TraceFunctions<gTraceChannel> {
+  // "file line: message" on the console, whatever the threshold is.
+  static void OSTrace(std::string_view message, const char* file, int line);
+  using TraceFunctions::OSTrace;
+
+  // Whether the caller is the thread with which the process began.
+  static bool OSIsMainThread();
+};
 
 using sdk_shared::GTextUtils;
 
