@@ -74,6 +74,12 @@ void DeviceRunner::RefuseAll() {
   while (!mWaiting.empty()) Refuse(mWaiting.begin()->first);
 }
 
+void DeviceRunner::Withdraw(DeviceRunState state) {
+  if (!mWaiting.contains(state)) return;
+  Refuse(state);
+  RaiseRequery();  // live readouts may have been left off for it
+}
+
 void DeviceRunner::SetCollectionState(DeviceCollectionState state) {
   if (state == NOT_COLLECTING)
     for (const auto& sensor : std::exchange(mMarkedSensors, {})) sensor->SetCollecting(false);
@@ -100,8 +106,7 @@ bool DeviceRunner::AwaitStart(MutexLock& lock, const RequestPtr& request, bool w
   if (mCurrent == request) {
     RaiseStop();
   } else if (!request->answer) {
-    Refuse(request->state);
-    RaiseRequery();  // live readouts may have been left off for it
+    Withdraw(request->state);
   }
   return false;
 }
@@ -116,7 +121,7 @@ bool DeviceRunner::StartFromIdle(DeviceRunState state, bool wait) {
 bool DeviceRunner::Stop(DeviceRunState state, bool wait) {
   MutexLock lock(mMutex);
   const bool withdrawn = mWaiting.contains(state);
-  Refuse(state);
+  Withdraw(state);
   if (GetActivity() != state) return withdrawn;
   return Await(lock, RaiseStop(), wait && MayWait());
 }
@@ -367,13 +372,14 @@ bool DeviceRunner::StartMeasuring(Sensors sensors, bool wait) {
   mMarkedSensors = std::move(sensors);
   for (const auto& sensor : mMarkedSensors) sensor->SetCollecting(true);
   SetCollectionState(STARTING);
+  Refuse(CALIBRATING);  // served second, it would end the collection as soon as that began
   return AwaitStart(lock, Raise(MEASURING), wait && MayWait());
 }
 
 bool DeviceRunner::StopMeasuring() {
   MutexLock lock(mMutex);
   AwaitCollectionStart(lock);
-  Refuse(MEASURING);
+  Withdraw(MEASURING);
   if (GetActivity() != MEASURING) return false;
   SetCollectionState(STOPPING);
   return Await(lock, RaiseStop(), MayWait());

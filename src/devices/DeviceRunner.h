@@ -127,6 +127,8 @@ class DeviceRunner {
   bool EnterSection(MutexLock& lock) REQUIRES(mMutex);
   // Gives the driver's hold and the device back, however deep the section is.
   RequestPtr ReleaseSection() EXCLUDES(mMutex);
+  // Takes back a request that the thread hasn't taken up, if there is one.
+  void Withdraw(DeviceRunState state) REQUIRES(mMutex);
   void DropPreparation() REQUIRES(mMutex);
   void RaiseRequery() REQUIRES(mMutex);
 

@@ -353,6 +353,20 @@ TEST_F(Calibrating, AnswersFalseAtOnceWhenTheDriverRefuses) {
   EXPECT_TRUE(device->Disconnect(true));
 }
 
+TEST_F(Calibrating, GivesWayToACollectionThatIsAskedForBeforeItBegins) {
+  Connect();
+  ASSERT_TRUE(device->PrepareForCollection({}));
+  // Asked from inside a query, so that both requests wait for the thread together.
+  driver->On("CheckBattery", [process = AddProcess()](Device& device) {
+    return device.StartCalibrating(process) && device.StartCollection(false);
+  });
+  device->SetLiveReadoutRate(0.25);
+  ASSERT_TRUE(Reaches(MEASURING));
+  EXPECT_TRUE(driver->WaitFor("GetMeasurements", driver->Count("GetMeasurements") + 3));
+  EXPECT_EQ(driver->Count("StartCalibrationProcess"), 0);
+  EXPECT_TRUE(device->StopCollection());
+}
+
 TEST_F(Calibrating, OffersASensorTheProcessesOfItsChannel) {
   Connect();
   const auto process = AddProcess();
@@ -407,6 +421,20 @@ TEST_F(RemoteLogging, KeepsLoggingWhenAStopFails) {
   EXPECT_EQ(device->GetRunState(), REMOTE_MEASURING);
   driver->On("StopCollection", nullptr);
   EXPECT_TRUE(device->StopRemoteMeasuring(true));
+  EXPECT_TRUE(ShowsLiveValues());
+}
+
+TEST_F(RemoteLogging, ShowsLiveValuesAgainWhenAStartIsWithdrawn) {
+  device->UpdateOfflineCollectionStatus(device, OfflineLoggingStatus::NOT_SETUP);
+  Connect();
+  ASSERT_TRUE(device->PrepareForCollection({}));
+  Gate query;
+  driver->On("CheckBattery", query.Script());
+  device->SetLiveReadoutRate(0.25);
+  ASSERT_TRUE(query.IsReached());
+  EXPECT_TRUE(device->StartRemoteMeasuring(false));
+  EXPECT_TRUE(device->StopRemoteMeasuring(true));
+  query.Open();
   EXPECT_TRUE(ShowsLiveValues());
 }
 
