@@ -63,6 +63,11 @@ void Soft2Channel::SetChannelConfig(const pp::VarDictionary& config) {
   mWaveform.SetFuncConfig(config);
 }
 
+void Soft2Channel::GenerateData(std::shared_ptr<Data> data) {
+  MutexLock lock(mSignalMutex);
+  mWaveform.GenerateData(*data, GetSampleCount(), GetSamplePeriod());
+}
+
 int Soft2Channel::GetMeasurements(double elapsed, std::shared_ptr<Data>* out, int max) {
   MutexLock lock(mSignalMutex);
   if (mLoggingRun || max < 1) return 0;

@@ -33,6 +33,8 @@ class Soft2Channel : public DeviceChild {
 
   // ---- live
 
+  // Gives a record that has its time the value of the present sample count.
+  void GenerateData(std::shared_ptr<Data> data) override EXCLUDES(mSignalMutex);
   // The samples that are due `elapsed` seconds after the start, `max` at most; none while it logs.
   int GetMeasurements(double elapsed, std::shared_ptr<Data>* out, int max) EXCLUDES(mSignalMutex);
   // While frozen, each call above gives one sample of the present time with the value of sample

@@ -246,6 +246,9 @@ TEST_F(Configurable, AFrozenDeviceRepeatsOneValueAndCatchesUpAfterwards) {
     EXPECT_THAT(Field(records, &Data::rawValue), ElementsAre(50));
     EXPECT_THAT(Field(records, &Data::time), ElementsAre(time));
   }
+  const auto sample = std::make_shared<Data>();
+  device->GetChildren()[0]->GenerateData(sample);
+  EXPECT_EQ(sample->rawValue, 50);
   EXPECT_TRUE(driver->UnfreezeDevice(device->GetUniqueId()));
   EXPECT_THAT(Times(*device), ElementsAre(0, 0.5, 1));
 }
