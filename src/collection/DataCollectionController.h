@@ -484,6 +484,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   bool MustKeepPhotogateColumns() const;
   void AddAutoCalcColumns(StoreCollection& dataSet, const std::shared_ptr<SensorStore>& sensorStore,
                           const std::shared_ptr<DataStore>& newStore);
+  void SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit);
   void FitToLoggingDevices(TimeGraphParams& params);
   void SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) EXCLUDES(mStoreCollectionMutex);
   // The same as GetStoreCollection, which becomes the latest data set when there is none. Any

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <functional>
 #include <limits>
+#include <map>
+#include <set>
 #include <string_view>
 #include <utility>
 
@@ -15,6 +17,7 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/TimeStore.h"
+#include "src/dataworld/Units.h"
 #include "src/devices/DeviceChild.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
@@ -55,6 +58,10 @@ std::string KeyOf(const SensorStore& store) {
 
 std::string SensorMapIdOf(const std::shared_ptr<DataStore>& store) {
   return store->GetGroup() ? store->GetGroup()->GetParams()->sensorMapId : "";
+}
+
+std::string UnitShownBy(const DataStore& store) {
+  return store.GetGroup() ? store.GetGroup()->GetParams()->units : "";
 }
 
 bool IsGate(const std::shared_ptr<SensorStore>& store) {
@@ -100,7 +107,7 @@ class ColumnBuilder {
       if (!config.dependencies.back()) return false;
     }
     config.name = info.name;
-    config.units = info.units;
+    config.units = UnitOf(info, config.dependencies);
     config.id = info.id;
     config.scaleMode = info.scaleMode;
     config.expression = info.GetExpressionStr(GroupIdsOf(config.dependencies));
@@ -114,10 +121,12 @@ class ColumnBuilder {
   }
 
   // A column that the data set has from an earlier time is not made again.
-  void Build(const CalcStoreConfig& config) {
+  void Build(const CalcColumnInfo& info, const CalcStoreConfig& config) {
     auto store = FindEqual(config);
     if (!store) store = mDataSet.CreateCalcStore(config);
-    if (store) mBuilt.push_back(store);
+    if (!store) return;
+    mBuilt.push_back(store);
+    mStatedUnits[store.get()] = info.units;
   }
 
   bool HasBuilt(const std::shared_ptr<DataStore>& store) const {
@@ -130,6 +139,24 @@ class ColumnBuilder {
     if (auto store = mFindSensor(name)) return store;
     const auto built = std::ranges::find(mBuilt, name, SensorMapIdOf);
     return built != mBuilt.end() ? *built : nullptr;
+  }
+
+  // A description states the unit for sensors in their base units and for times in seconds.
+  std::string UnitOf(const CalcColumnInfo& info, const Stores& inputs) const {
+    std::string unit = info.units;
+    for (const auto& input : inputs) {
+      const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(input);
+      const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr;
+      if (const auto base = sensor ? sensor->GetBaseConversion() : nullptr) {
+        unit = WithInputUnit(unit, base->GetUnits(), sensor->GetUnits());
+      } else if (HasBuilt(input)) {
+        unit = WithInputUnit(unit, mStatedUnits.at(input.get()), UnitShownBy(*input));
+      }
+    }
+    const auto times = mDataSet.GetTimeStore();
+    if (std::ranges::count(inputs, times) == 0) return unit;
+    return WithTimeUnit(unit, TimeStore::UnitName(kQorUdmTimeUnitSeconds),
+                        TimeStore::UnitName(times->GetTimeUnit()));
   }
 
   // The client, when it has parsed the formula, may have left only the inputs that this names.
@@ -146,6 +173,7 @@ class ColumnBuilder {
   StoreCollection& mDataSet;
   const SensorLookup mFindSensor;
   Stores mBuilt;
+  std::map<const DataStore*, std::string> mStatedUnits;  // for each of them
 };
 
 void SetMissingConstants(CalcConstantStore& constants, const CalcStoreConfig& config) {
@@ -238,10 +266,29 @@ void DataCollectionController::AddAutoCalcColumns(StoreCollection& dataSet,
     CalcStoreConfig config;
     if (builder.Describe(*info, config) &&
         (!newStore || std::ranges::any_of(config.dependencies, isNew))) {
-      builder.Build(config);
+      builder.Build(*info, config);
     } else {
       Log("Couldn't create calculated column: " + info->id + ", missing dependent column(s)");
     }
+  }
+}
+
+// The automatic columns follow. Nothing happens during a run, or once there are times.
+void DataCollectionController::SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit) {
+  const auto times = dataSet.GetTimeStore();
+  if (!times || mDataCollection.IsRunning()) return;
+  const std::string before = UnitShownBy(*times);
+  if (!times->SetUnitIfEmpty(unit)) return;
+
+  std::set<uint32_t> timed{times->GetGroupId()};
+  const auto isTimed = [&](uint32_t groupId) { return timed.contains(groupId); };
+  for (const auto& store : dataSet.GetDataStores<CalcStore>()) {
+    const auto& group = store->GetGroup();
+    if (SensorMapIdOf(store).empty()) continue;
+    const auto params = group->GetParams();
+    if (std::ranges::none_of(params->calcDependentGroups, isTimed)) continue;
+    timed.insert(group->GetGroupId());
+    group->SetUnit(WithTimeUnit(params->units, before, UnitShownBy(*times)), false, false);
   }
 }
 
@@ -294,7 +341,7 @@ void DataCollectionController::RefreshDigitalEventsState(const SensorStores& gat
     config.equationType = info->eqType;
     config.coefficients = info->coefficients;
     SetMissingConstants(world.GetConstants(), config);
-    builder.Build(config);
+    builder.Build(*info, config);
   }
 }
 

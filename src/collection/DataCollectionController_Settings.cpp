@@ -95,7 +95,7 @@ void DataCollectionController::PrepareForSettings() {
 
   const auto times = dataSet->GetTimeStore();
   if (mode == CollectionMode::kPhotogateTiming) {
-    if (times && !mDataCollection.IsRunning()) times->SetUnitIfEmpty(kQorUdmTimeUnitSeconds);
+    SetTimeUnit(*dataSet, kQorUdmTimeUnitSeconds);
     Precision precision;
     precision.precision = 5;
     if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
@@ -103,7 +103,7 @@ void DataCollectionController::PrepareForSettings() {
   } else if (mode == CollectionMode::kTimeBased) {
     TimeGraphParams params;
     if (times && mDataCollection.GetModeParams(params)) {
-      if (!mDataCollection.IsRunning()) times->SetUnitIfEmpty(params.units);
+      SetTimeUnit(*dataSet, params.units);
       times->SetPrecisionFromDelta(
           times->ScaleTime(mExperiment.GetUdm().GetSmallerDelta(params.delta)));
     }

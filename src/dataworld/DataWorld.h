@@ -168,7 +168,7 @@ class DataWorld {
   // "color" and "symbol"; a name or unit is refused.
   bool ChangeColumnProperties(uint32_t columnId, const pp::VarDictionary& properties);
   // Converts the values of sensor columns. False when there is no such column, or when its sensor
-  // has gone over to another experiment.
+  // doesn't have that unit or has gone over to another experiment.
   bool ChangeUnit(uint32_t columnId, const std::string& unit);
   bool ChangeSensorUnit(uint32_t sensorId, const std::string& unit);
   bool ChangeColumnName(uint32_t columnId, const std::string& name);

@@ -68,6 +68,11 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
       return false;
     }
     const auto from = sensor->GetActiveConversion();
+    // Only the label would change, above numbers that stay in the old unit.
+    if (from && !sensor->GetCalibration()->GetConversionByUnit(unit)) {
+      Log(LogLevel::kWarning, "The sensor of column %u has no unit '%s'", columnId, unit.c_str());
+      return false;
+    }
     for (const auto& each : stores) each->HoldUnit();
     sensorStore->SetUnit(unit, false);
     if (const auto to = sensor->GetActiveConversion()) {

@@ -7,6 +7,7 @@
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/Units.h"
 
 namespace qor {
 namespace {
@@ -125,12 +126,9 @@ void StoreCollection::OnStoreUnitChanged(uint32_t columnId, const std::string& o
     if (!changedGroups.insert(group->GetGroupId()).second) continue;
 
     const std::string oldResult = group->GetParams()->units;
-    std::string newResult = oldResult;
-    if (equation->GetType() == CalcStoreEq::kCenterOfMass) {
-      newResult = newUnit;
-    } else if (const size_t place = oldResult.find(oldUnit); place != std::string::npos) {
-      newResult.replace(place, oldUnit.size(), newUnit);
-    }
+    const std::string newResult = equation->GetType() == CalcStoreEq::kCenterOfMass
+                                      ? newUnit
+                                      : WithInputUnit(oldResult, oldUnit, newUnit);
     group->SetUnit(newResult, false, false);
     OnStoreUnitChanged(store->GetColumnId(), oldResult, newResult, changedGroups);
   }

@@ -31,24 +31,30 @@ std::string TimeStore::UnitName(QorUdmTimeUnit unit) {
   return unit < std::size(kUnits) ? std::string(kUnits[unit].name) : "";
 }
 
-double TimeStore::ScaleTime(double seconds) const {
-  if (!IsReady("ScaleTime")) return 0.0;
+QorUdmTimeUnit TimeStore::GetTimeUnit() const {
   if (const auto& group = GetGroup()) {
     const auto* own = std::ranges::find(kUnits, group->GetParams()->units, &Unit::name);
-    if (own != std::end(kUnits)) return seconds * own->perSecond;
+    if (own != std::end(kUnits)) return static_cast<QorUdmTimeUnit>(own - kUnits);
   }
-  const QorUdmTimeUnit unit = qor_udm_mbl_brain_get_time_unit(GetDocumentId());
+  return qor_udm_mbl_brain_get_time_unit(GetDocumentId());
+}
+
+double TimeStore::ScaleTime(double seconds) const {
+  if (!IsReady("ScaleTime")) return 0.0;
+  const QorUdmTimeUnit unit = GetTimeUnit();
   if (unit < std::size(kUnits)) return seconds * kUnits[unit].perSecond;
   Log("Unhandled Units");
   return seconds;
 }
 
-void TimeStore::SetUnitIfEmpty(QorUdmTimeUnit unit) {
+bool TimeStore::SetUnitIfEmpty(QorUdmTimeUnit unit) {
   const auto& group = GetGroup();
   const std::string name = UnitName(unit);
-  if (group && !name.empty() && group->GetParams()->units != name &&
-      !qor_udm_datacolumn_group_has_data(GetDocumentId(), GetGroupId()))
-    group->SetUnit(name, false, false);
+  if (!group || name.empty() || group->GetParams()->units == name ||
+      qor_udm_datacolumn_group_has_data(GetDocumentId(), GetGroupId()))
+    return false;
+  group->SetUnit(name, false, false);
+  return true;
 }
 
 bool TimeStore::IsReady(const char* operation) const {

@@ -20,10 +20,13 @@ class TimeStore : public DataStoreT<double> {
   // Such as "min"; empty for a unit that there isn't.
   static std::string UnitName(QorUdmTimeUnit unit);
 
-  // Seconds in the unit that the column shows; in the document's where that is no unit of time.
+  // The unit that the column shows; the document's where that is no unit of time.
+  QorUdmTimeUnit GetTimeUnit() const;
+  // Seconds in that unit.
   double ScaleTime(double seconds) const;
-  // Once there are times, in whichever data set, later runs keep to their unit.
-  void SetUnitIfEmpty(QorUdmTimeUnit unit);
+  // Once there are times, in whichever data set, later runs keep to their unit. True when it
+  // has changed.
+  bool SetUnitIfEmpty(QorUdmTimeUnit unit);
 
   // Finds a row with this time, in the stored unit. `row` is written only on success.
   virtual bool FindTime(double time, int& row) const;

@@ -222,6 +222,36 @@ TEST_F(Collection, StoresTimesInTheUnitThatTheirColumnShows) {
   EXPECT_THAT(session.Values("Time"), ElementsAre(0, 500, 1000));
 }
 
+TEST_F(Collection, LabelsAVelocityWithTheUnitsThatItIsComputedIn) {
+  const auto units = [&] {
+    session.Sync();
+    return session.Column("Velocity").Get("units").AsString() + " " +
+           session.Column("Acceleration").Get("units").AsString();
+  };
+  const auto changeUnit = [&](const char* unit) {
+    return session.ErrorOf("change-column-unit", Json(R"({"id": $, "unit": $})",
+                                                      session.Column("Position").Get("id"), unit));
+  };
+  session.AddSimulated("HXL-MD");
+  session.ParseFormulas();
+  session.SetTimes(0.05, 1, Json(R"({"units": "min"})"));
+  EXPECT_EQ(units(), "m/min m/min²");
+  EXPECT_THAT(changeUnit("cm"), HasSubstr("could not be changed"));  // the sensor has none
+  EXPECT_EQ(session.Column("Position").Get("units").AsString(), "m");
+  EXPECT_EQ(changeUnit("ft"), "");
+  EXPECT_EQ(units(), "ft/min ft/min²");
+
+  // They go with the time column, and are made anew.
+  SetMode("selected-events");
+  session.Sync();
+  ASSERT_THAT(session.ColumnNames(), Not(Contains("Velocity")));
+  session.SetTimes(0.05, 2.5, Json(R"({"units": "ms"})"));
+  EXPECT_EQ(units(), "ft/ms ft/ms²");
+  session.ParseFormulas();
+  session.Collect();
+  EXPECT_NEAR(session.Values("Velocity").at(40), -1.565 / 0.3048 / 1000, 1e-5);
+}
+
 TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
   const auto gate = session.AddSimulated("HXL-QPG");
   const auto enable = [&](int channel, bool on) {
