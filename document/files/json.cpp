@@ -28,7 +28,7 @@ bool is_too_deep(std::string_view text) {
     if (c == '{' || c == '[') {
       if (++depth > kDeepest) return true;
     } else if (c == '}' || c == ']') {
-      --depth;
+      if (--depth < 0) return true;  // no JSON either, and as slow
     } else if (c == '"') {
       for (++i; i < text.size() && text[i] != '"'; ++i) {
         if (text[i] == '\\') ++i;

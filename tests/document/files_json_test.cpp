@@ -57,9 +57,13 @@ TEST(Json, AnswersHostileTextSoon) {
   for (int i = 0; i < 200000; ++i) many += "\"k\":{\"a\":[1,2]},";
   many += "\"z\":1}";
   const std::string deep = std::string(1 << 20, '[') + std::string(1 << 20, ']');
+  std::string chain = "[]";
+  for (int i = 0; i < 200000; ++i) chain += ":a";
+  chain.append(200000, ']');
   const auto start = std::chrono::steady_clock::now();
   EXPECT_EQ(udm::tokenize_json(many, &tokens), 200000 * 6 + 3);
   EXPECT_LT(udm::tokenize_json(deep, &tokens), 0);
+  EXPECT_LT(udm::tokenize_json(chain, &tokens), 0);
   EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
   EXPECT_LT(udm::tokenize_json(R"({"a": [1, 2})", &tokens), 0);
   EXPECT_LT(udm::tokenize_json(R"({"a": "b)", &tokens), 0);
