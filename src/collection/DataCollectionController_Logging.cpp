@@ -118,6 +118,12 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
                     "[" + RunLabel(device->GetOrderCode(), device->GetSerialNumber(), start) + "]");
     CreateNewDataSet(description);
   }
+  // Without its columns the run would be deleted from the device and arrive nowhere.
+  if (const auto target = GetCurrentDataSet();
+      target && mDataCollection.GetMode() == CollectionMode::kTimeBased) {
+    AddBaseColumn(*target);
+    AddMissingSensorColumns(*target);
+  }
   const ProgressReports progress(*device);
   const bool isDone = mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards);
   // Also after a failure: the run may have arrived, and only deleting it have gone wrong.

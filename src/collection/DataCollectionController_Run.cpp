@@ -60,18 +60,20 @@ bool DataCollectionController::StartCollection() {
     const auto dataSet = GetDataSetToFill();
     if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
   }
-  if (isTimeBased && params.remoteLogging) {
-    PrepareSensorColumnsForRemoteLogging();
-  } else if (!mSuspended) {
+  const bool isLogged = isTimeBased && params.remoteLogging;
+  if (!isLogged && !mSuspended) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
   }
+  if (isLogged) PrepareSensorColumnsForRemoteLogging();
 
   if (!mDataCollection.Prepare() || !mDataCollection.Start()) {
     Log("Collection Failed to Start…");
     AfterRun();
     return false;
   }
+  // Once more, for the devices that the client had not prepared.
+  if (isLogged) PrepareSensorColumnsForRemoteLogging();
   Log("Collecting Measurements…");
   mHasCollected = true;
   mExperiment.ReportAgeOnce(true);

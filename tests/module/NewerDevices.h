@@ -11,10 +11,11 @@
 #include "tests/support/ConsoleLines.h"
 #include "tests/support/HurriedClock.h"
 #include "tests/support/NewerFirmware.h"
+#include "tests/support/ScriptedRadio.h"
 
 namespace qor::testing {
 
-// The application with one scripted newer device on USB.
+// The application with one scripted newer device, which Plug puts on USB.
 class NewerDevices : public ::testing::Test {
  protected:
   using Reply = NewerDevice::Reply;
@@ -72,6 +73,7 @@ class NewerDevices : public ::testing::Test {
   HurriedClock clock{1};
   ConsoleLines console;
   ScriptedUsb usb;
+  InstalledRadio radio;
   std::shared_ptr<NewerDevice> firmware;
   Session session;
   int deviceId = 0;

@@ -490,6 +490,55 @@ TEST_F(OfflineRuns, ADeviceThatLogsIsFoundWithTheChannelsOfItsRunAndNotDisturbed
   EXPECT_EQ(session.Exported("Tilt"), Ramp(21, 2, 2));
 }
 
+TEST_F(OfflineRuns, AWirelessDeviceLogsWhileAwayAndFillsItsColumnsInTheReopenedFile) {
+  const auto connect = [&] {
+    constexpr char kDiscovered[] = "devmgr:bluetooth-device-discovered";
+    Eventually([&] {
+      radio->Advertise("f");
+      session.Call("-poll-devices");
+      if (session.Heard(kDiscovered).empty()) return false;
+      deviceId = At(session.Heard(kDiscovered).back(), "id").AsInt();
+      return session.ErrorOf("connect-bluetooth-device", ForDevice()).empty();
+    });
+    for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+    session.Sync();
+  };
+  AddScratchArea();
+  radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
+  session.Call("start-bluetooth-discovery");
+  connect();
+  CalibratePull(0, 3);
+  const auto columns = session.ColumnNames();
+  Start(Logging(0.5, 10));
+  session.Call("detach-remote-devices");
+  session.WaitFor("collection-ended");
+  EXPECT_EQ(radio->LinkOf("f"), 0u);
+  const std::string saved = session.Export();
+  session.Close();
+  ASSERT_EQ(state, kLogging);
+
+  state = kCompleted;
+  session.Forget();
+  session.Import(saved);
+  connect();
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(21, 0, 0.5, 3);
+  EXPECT_EQ(session.ColumnNames(), columns);
+  EXPECT_EQ(state, kNotSetUp);
+}
+
+TEST_F(OfflineRuns, ARunGetsTheColumnsThatTheDocumentLacks) {
+  const std::string withoutTimes = session.Export();
+  session.Close();
+  session.Import(withoutTimes);
+  state = kCompleted;
+  Plug();
+  session.Call("remove-column-group",
+               Json(R"({"groupId": $})", session.Column("Tilt").Get("groupId")));
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(21, 0, 0.5);
+}
+
 TEST_F(OfflineRuns, RandomAnswersAndNotificationsHarmNothing) {
   std::mt19937 random(1);
   const auto noise = [&](size_t size) {
