@@ -458,6 +458,7 @@ class DataCollectionController final : public SensorWorldDelegate,
   std::vector<std::shared_ptr<Device>> GetDevices() const;
   std::vector<std::shared_ptr<Device>> GetActiveDevices() const;
   bool ConnectWireless(const std::shared_ptr<Device>& device);
+  uint32_t ClaimSource(const std::string& name) const;
   uint32_t ClaimSource(const Device& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
   void BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId);

@@ -94,9 +94,16 @@ void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& 
 
 }  // namespace
 
+// Two devices of one kind get a source each, if the document has two.
+uint32_t DataCollectionController::ClaimSource(const std::string& name) const {
+  std::vector<uint32_t> taken;
+  for (const KnownDevice& known : mDevices) taken.push_back(known.sourceId);
+  return mExperiment.GetUdm().ClaimRequiredDevice(name, taken);
+}
+
 // The source that the document has for such a device; 0 when it expects none.
 uint32_t DataCollectionController::ClaimSource(const Device& device) const {
-  return mExperiment.GetUdm().ClaimRequiredDevice(IsXJ() ? "SPEC" : device.GetOrderCode());
+  return ClaimSource(IsXJ() ? "SPEC" : device.GetOrderCode());
 }
 
 void DataCollectionController::SetSourceId(const std::shared_ptr<Device>& device,
@@ -135,14 +142,13 @@ void DataCollectionController::UpdateDocumentSourceID(std::shared_ptr<Device> de
 }
 
 void DataCollectionController::LoadSources() {
-  Udm& udm = mExperiment.GetUdm();
   for (const auto& device : GetDevices()) {
     const QorUdmSourceType type = SourceTypeOf(*device);
     if (!device->IsConnected() || type == kQorUdmSourceUnknown || Know(device).sourceId != 0)
       continue;
     uint32_t sourceId = 0;
-    if (IsNamedByOrderCode(type)) sourceId = udm.ClaimRequiredDevice(device->GetOrderCode());
-    if (type == kQorUdmSourceOceanOptics) sourceId = udm.ClaimRequiredDevice("SPEC");
+    if (IsNamedByOrderCode(type)) sourceId = ClaimSource(device->GetOrderCode());
+    if (type == kQorUdmSourceOceanOptics) sourceId = ClaimSource("SPEC");
     if (sourceId != 0) {
       Log("%s, %d: claimed source sourceId %u", __func__, __LINE__, sourceId);
       BindToSource(device, sourceId);

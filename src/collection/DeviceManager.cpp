@@ -331,13 +331,20 @@ bool DeviceManager::EnableChannel(int32_t deviceId, int channelId, bool enabled)
   Log(!device                                          ? "EnableChannel: No device found"
       : device->GetTransport() == DeviceTransport::USB ? "EnableChannel: found USB device"
                                                        : "EnableChannel: found BLE device");
+  // First: a disabled channel soon loses its sensor.
+  std::vector<std::pair<DeviceChild*, std::shared_ptr<Sensor>>> before;
+  for (DeviceChild* channel : device ? device->GetChildren() : std::vector<DeviceChild*>())
+    before.emplace_back(channel, channel->GetSensor());
+
   bool isFound = false;
-  for (DeviceChild* channel : device ? device->GetChildren() : std::vector<DeviceChild*>()) {
+  for (const auto& [channel, sensor] : before) {
     if (channel->GetSensorNumber() != channelId) continue;
     isFound = true;
-    const auto sensor = channel->GetSensor();  // first: a disabled channel soon loses it
     channel->SetChannelEnabled(enabled);
     UpdateChannelUDM(sensor, enabled);
+    // Those that can't run beside it are off now, and mustn't come back with the document.
+    for (const auto& [other, itsSensor] : before)
+      if (other != channel && !other->IsEnabled()) UpdateChannelUDM(itsSensor, false);
     UpdateDevice(device);
   }
   if (!isFound)

@@ -92,7 +92,9 @@ class Udm {
   bool Export(const std::string& path, const std::string& /*format*/) { return Save(path); }
 
   void PopulateRequiredDevices();
-  unsigned ClaimRequiredDevice(const std::string& name);
+  // The document's first source of that name, but rather one that isn't `taken`; 0 when it has
+  // none.
+  unsigned ClaimRequiredDevice(const std::string& name, const std::vector<uint32_t>& taken = {});
   bool ReleaseRequiredDevice(unsigned sourceId);
 
   // ---- settings kept in the document

@@ -233,11 +233,14 @@ void Udm::PopulateRequiredDevices() {
   }
 }
 
-unsigned Udm::ClaimRequiredDevice(const std::string& name) {
-  const auto found = std::ranges::find_if(mRequiredDevices, [&](const RequiredDevice& device) {
-    return device.name == name && !device.claimed;
-  });
-  return found != mRequiredDevices.end() ? found->sourceId : 0;
+unsigned Udm::ClaimRequiredDevice(const std::string& name, const std::vector<uint32_t>& taken) {
+  unsigned first = 0;
+  for (const RequiredDevice& device : mRequiredDevices) {
+    if (device.name != name || device.claimed) continue;
+    if (std::ranges::count(taken, device.sourceId) == 0) return device.sourceId;
+    if (first == 0) first = device.sourceId;
+  }
+  return first;
 }
 
 bool Udm::ReleaseRequiredDevice(unsigned sourceId) {

@@ -6,6 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
+#include <iterator>
 #include <stdexcept>
 
 #include "document/qor_udm_core.h"
@@ -62,20 +63,22 @@ std::vector<uint32_t> GetRecordIds(uint32_t documentId) {
   return ids;
 }
 
-// Those that can be read and name a sensor, in the document's order.
-std::vector<SensorRecord> ReadRecords(uint32_t documentId) {
-  std::vector<SensorRecord> records;
-  for (const uint32_t id : GetRecordIds(documentId)) {
-    SensorRecord record;
-    if (qor_udm_sensor_get_info(documentId, id, &*record) && !UdmText(record->id_name).empty())
-      records.push_back(std::move(record));
-  }
-  return records;
-}
-
 bool HasColumn(uint32_t documentId, const _QorUdmSensorInfo& record) {
   UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
   return qor_udm_datacolumn_get_info(documentId, record.column_id, &*column);
+}
+
+// Those that can be read and name a sensor, in the document's order. Those whose column is gone
+// come last, or a sensor would take one of them and leave its own column behind.
+std::vector<SensorRecord> ReadRecords(uint32_t documentId) {
+  std::vector<SensorRecord> records, orphans;
+  for (const uint32_t id : GetRecordIds(documentId)) {
+    SensorRecord record;
+    if (qor_udm_sensor_get_info(documentId, id, &*record) && !UdmText(record->id_name).empty())
+      (HasColumn(documentId, *record) ? records : orphans).push_back(std::move(record));
+  }
+  std::ranges::move(orphans, std::back_inserter(records));
+  return records;
 }
 
 EquationType RecordedEquation(CalibrationType type) {
@@ -185,8 +188,15 @@ std::shared_ptr<Sensor> SensorWorld::GetOwner(uint32_t documentId, uint32_t reco
 void SensorWorld::SetSensorId(Sensor& sensor) {
   const uint32_t documentId = CurrentDocument();
   for (const SensorRecord& record : ReadRecords(documentId)) {
-    if (MatchSensor(sensor, documentId, *record) && !GetOwner(documentId, record->sensor_id))
-      return Adopt(sensor, documentId, *record);
+    if (!MatchSensor(sensor, documentId, *record) || GetOwner(documentId, record->sensor_id))
+      continue;
+    Adopt(sensor, documentId, *record);
+    // The record may be from a twin of this sensor's device.
+    const auto channel = sensor.GetChannel();
+    const uint32_t sourceId = channel ? channel->GetSourceId() : 0;
+    if (sourceId != 0 && sourceId != record->source_id)
+      qor_udm_sensor_set_source(documentId, record->sensor_id, sourceId);
+    return;
   }
   AddSensorToUdm(sensor, documentId);
 }

@@ -304,6 +304,42 @@ TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
   EXPECT_EQ(session.Values("X-axis acceleration"), firstRun);
 }
 
+TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
+  session.AddSimulated("HXL-MD");
+  const auto twin = session.AddSimulated("HXL-MD");
+  // Each pushes the one before aside.
+  for (const int channel : {7, 6}) {
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": $, "enable": true})", twin.id, channel));
+    session.WaitFor("sensor-ready");
+    session.WaitFor("sensor-removed");
+    session.Sync();
+  }
+  const auto columns = session.ColumnNames();
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  const auto nextChannel = [&] {
+    session.WaitFor("sensor-ready");
+    return At(session.WaitFor("sensor-online"), "channelId").AsInt();
+  };
+  EXPECT_THAT((std::vector{nextChannel(), nextChannel()}), UnorderedElementsAre(5, 6));
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
+}
+
+TEST_F(Collection, IsReopenedWithTheColumnOfTheTwinThatStayed) {
+  const auto first = session.AddSimulated("HXL-TMP");
+  session.AddSimulated("HXL-TMP");
+  Remove(first);
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  session.WaitFor("sensor-ready");
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature 2"));
+}
+
 TEST_F(Collection, LendsTheSensorsToANewerExperiment) {
   const auto expectRun = [&] {
     session.SetTimes(0.5, 1);
