@@ -307,6 +307,7 @@ TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
 TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
   session.AddSimulated("HXL-MD");
   const auto twin = session.AddSimulated("HXL-MD");
+  session.Forget();
   // Each pushes the one before aside.
   for (const int channel : {7, 6}) {
     session.Call("enable-device-channel",
