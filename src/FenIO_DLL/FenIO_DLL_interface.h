@@ -90,7 +90,7 @@ int FenIO_Sensor_ClearIO(FENIO_SENSOR_HANDLE handle);
 // The device takes the nearest whole number of ticks within its limits.
 int FenIO_Sensor_SetMeasurementPeriod(FENIO_SENSOR_HANDLE handle, double period, int timeoutMs);
 
-// These four answer -1 for failure; the first answers 1,000,000 when the device is silent.
+// These four answer -1 for failure; the first answers 1,000,000 when the device names no period.
 double FenIO_Sensor_GetMeasurementPeriod(FENIO_SENSOR_HANDLE handle, int timeoutMs);
 double FenIO_Sensor_GetMeasurementTickInSeconds(FENIO_SENSOR_HANDLE handle);
 double FenIO_Sensor_GetMinimumMeasurementPeriod(FENIO_SENSOR_HANDLE handle);

@@ -105,7 +105,8 @@ int GVantleBaseDevice::SetMeasurementPeriod(double period, TimeLimit limit) {
 double GVantleBaseDevice::GetMeasurementPeriod(TimeLimit limit) {
   uint8_t ticks[4] = {};
   Response response = {ticks};
-  if (SendCmdAndGetResponse(VANTLE_CMD_ID_PERIOD_READ, {}, response, limit) != 0) {
+  if (SendCmdAndGetResponse(VANTLE_CMD_ID_PERIOD_READ, {}, response, limit) != 0 ||
+      response.length != sizeof ticks) {
     return kUnknownPeriod;
   }
   return LoadLittleEndian<int32_t>(ticks) * mProduct.tick;

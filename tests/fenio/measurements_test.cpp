@@ -51,6 +51,10 @@ TEST_F(Measurements, PeriodsGoOutAsTicksWithinTheProductsLimits) {
   EXPECT_EQ(FenIO_Sensor_SetMeasurementPeriod(handle, NAN, kLimit), -1);
   device->AnswerNext(0x1C, {});
   EXPECT_EQ(FenIO_Sensor_GetMeasurementPeriod(handle, kLimit), 1000000.0);
+  for (const char* tooShort : {"59 1c", "5c 1c 20 bf 02"}) {
+    device->AnswerNext(0x1C, {tooShort});
+    EXPECT_EQ(FenIO_Sensor_GetMeasurementPeriod(handle, kLimit), 1000000.0) << tooShort;
+  }
   EXPECT_EQ(FenIO_Sensor_GetMeasurementPeriod(nullptr, kLimit), -1.0);
 
   const fenio_sdk::GUSBDirectTempDevice probe({});
