@@ -179,7 +179,8 @@ int GVantleDevice::SendInitCmdAndGetResponse(Parameters parameters, Response& re
 std::optional<uint8_t> GVantleDevice::ReadSensorNumber(TimeLimit limit) {
   uint8_t bytes[4] = {};
   Response response = {bytes};
-  if (SendCmdAndGetResponse(VANTLE_CMD_ID_SENSOR_NUMBER_READ, {}, response, limit) != 0) {
+  if (SendCmdAndGetResponse(VANTLE_CMD_ID_SENSOR_NUMBER_READ, {}, response, limit) != 0 ||
+      response.length == 0) {
     return std::nullopt;
   }
   return LoadLittleEndian<uint32_t>(bytes) <= UINT8_MAX ? bytes[0] : 0;

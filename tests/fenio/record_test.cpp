@@ -73,6 +73,8 @@ TEST_F(Records, TheCopyFollowsTheSensorThatIsPluggedIn) {
 
   device->AnswerNext(0x28, {});
   EXPECT_EQ(number(1), -1);
+  device->AnswerNext(0x28, {"59 28"});  // an answer without a number
+  EXPECT_EQ(number(1), -1);
   EXPECT_EQ(number(0), 10);
 }
 
