@@ -3,9 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <cstdlib>
-#include <filesystem>
-#include <iterator>
-#include <utility>
 
 #include "tests/rigs/Rig.h"
 #include "tests/support/Eventually.h"
@@ -17,14 +14,6 @@ class BehindRig : public ::testing::Test {
  protected:
   BehindRig() {
     if (std::getenv("QOR_RIG")) unsetenv("QOR_NO_HARDWARE");
-  }
-
-  // The numbers of this process's threads and file descriptors.
-  static std::pair<long, long> Resources() {
-    const auto count = [](const char* folder) {
-      return std::distance(std::filesystem::directory_iterator(folder), {});
-    };
-    return {count("/proc/self/task"), count("/proc/self/fd")};
   }
 };
 

@@ -1,12 +1,15 @@
 #include <linux/capability.h>
 #include <sys/syscall.h>
 
+#include <filesystem>
 #include <future>
+#include <iterator>
 
 #include "src/platform/Unicode.h"
 #include "src/platform/UsbHost.h"
 #include "src/sdk_shared/Identifiers.h"
 #include "tests/hardware/BehindRig.h"
+#include "tests/support/CountThreads.h"
 #include "tests/support/Repetitions.h"
 
 namespace qor::testing {
@@ -19,6 +22,10 @@ constexpr uint16_t kEchoProduct = 1;
 constexpr uint8_t kIn = 0x81;
 constexpr uint8_t kOut = 0x02;
 constexpr UsbConnection::Limit kLong = 60s;
+
+long CountDescriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
 
 class Usb : public BehindRig {
  protected:
@@ -167,11 +174,10 @@ TEST_F(Usb, ClosingDuringABlockedReadLeavesNothingBehind) {
   };
   ASSERT_NO_FATAL_FAILURE(Plug("bulk"));
   closeWhileReading();  // the sanitizers start a thread of their own with the first of ours
-  std::pair<long, long> before = Resources();
+  const long threads = CountThreads(), descriptors = CountDescriptors();
   for (int i = 0; i < Repetitions(20, 100); ++i) ASSERT_NO_FATAL_FAILURE(closeWhileReading());
-  // A thread that has been joined may be listed a moment longer.
-  EXPECT_TRUE(Eventually([&] { return Resources().first <= before.first; }));
-  EXPECT_EQ(Resources().second, before.second);
+  EXPECT_TRUE(Eventually([&] { return CountThreads() <= threads; }));
+  EXPECT_EQ(CountDescriptors(), descriptors);
 }
 
 TEST_F(Usb, AnUnpluggedDeviceIsGoneAndComesBack) {
