@@ -66,11 +66,11 @@ int GBluetoothSmartDeviceIO::OSOpen(GPortRef*) {
   if (peripheral->GetState() != BLEPeripheral::State::kConnected) InterfaceCommunicationFault();
 
   if (input && output && mReadCallback) {
-    input->StartReceivingNotifications(mConnection->gate.Guard([this](
-                                                                   BLECharacteristic::Bytes value) {
+    const auto handOn = [this](BLECharacteristic::Bytes value) {
       std::vector<unsigned char> bytes(value.begin(), value.end());  // the callback may change them
       mReadCallback(bytes.data(), static_cast<unsigned>(bytes.size()), mReadContext);
-    }));
+    };
+    input->StartReceivingNotifications(mConnection->gate.Guard(handOn));
   }
   return 0;
 }

@@ -44,12 +44,9 @@ class GDeviceIOSource {
   // Closes it first. A source whose read callback uses its own members calls this when it ends.
   void DeleteDevice();
 
-  // Null while there is none.
-  GDeviceIO* GetDeviceIO() const { return mDeviceIO.get(); }
-
  protected:
   SourceContext* const mContext;
-  std::unique_ptr<GDeviceIO> mDeviceIO;
+  std::unique_ptr<GDeviceIO> mDeviceIO;  // null while there is none
 };
 
 // Turns what arrives on a device's transport into measurements, and keeps them for their readers.
