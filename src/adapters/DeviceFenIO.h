@@ -1,19 +1,14 @@
 #pragma once
 
 #include <atomic>
-#include <cstdint>
 #include <string>
 
 #include "src/devices/Device.h"
+#include "src/devices/USBDeviceList.h"
 
 namespace qor {
 
 class FenIOChannel;
-
-struct USBVidPid {
-  int32_t vendorId = 0;
-  int32_t productId = 0;
-};
 
 // A device of the older USB family. It has one channel. Any thread.
 class DeviceFenIO : public Device {
