@@ -280,10 +280,8 @@ int DeviceInterfaceFenIO::GetMeasurements(DeviceChild& channel, std::shared_ptr<
   static_cast<FenIOChannel&>(channel).RestoreInputRange();
   const int first = channel.GetSampleCount();
   for (int i = 0; i < count; ++i) {
-    records[i] = std::make_shared<Data>();
-    records[i]->kind = Data::kRaw;
-    records[i]->rawValue = FENIO_TRACED(*this, FenIO_Sensor_ConvertToVoltage, handle, raw[i]);
-    records[i]->time = channel.GetSamplePeriod() * (first + i);
+    const double value = FENIO_TRACED(*this, FenIO_Sensor_ConvertToVoltage, handle, raw[i]);
+    records[i] = Data::MakeRaw(value, channel.GetSamplePeriod() * (first + i));
   }
   channel.SetSampleCount(first + count);
   return count;

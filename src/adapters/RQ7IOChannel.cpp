@@ -22,14 +22,6 @@ int64_t* AsTicks(long long* times) {
   return reinterpret_cast<int64_t*>(times);
 }
 
-std::shared_ptr<Data> RawRecord(double value, double time) {
-  auto record = std::make_shared<Data>();
-  record->kind = Data::kRaw;
-  record->rawValue = value;
-  record->time = time;
-  return record;
-}
-
 }  // namespace
 
 RQ7IOChannel::RQ7IOChannel(DeviceRQ7IO& device, const std::string& name, int number, int sensorId,
@@ -127,7 +119,7 @@ int RQ7IOChannel::ProcessMeasurements(std::shared_ptr<Data>* records, const int*
     const double time = Seconds(times[i]) - origin;
     if (dropsTimeZero && std::abs(time) < 1e-9) continue;
     if (addsUp) mRunningCount += counts[i];
-    records[made++] = RawRecord(addsUp ? mRunningCount : counts[i], time);
+    records[made++] = Data::MakeRaw(addsUp ? mRunningCount : counts[i], time);
   }
   return made;
 }
@@ -136,7 +128,7 @@ int RQ7IOChannel::ProcessMeasurements(std::shared_ptr<Data>* records, const doub
                                       const long long* times, int count) {
   if (!GetSensor() || count < 1) return 0;
   const double origin = TimeOrigin(times[0]);
-  for (int i = 0; i < count; ++i) records[i] = RawRecord(values[i], Seconds(times[i]) - origin);
+  for (int i = 0; i < count; ++i) records[i] = Data::MakeRaw(values[i], Seconds(times[i]) - origin);
   return count;
 }
 

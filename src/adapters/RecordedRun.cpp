@@ -87,10 +87,9 @@ class ChannelReader {
         static_cast<int>(Expected()));
     if (count < 0) Log(LogLevel::kError, "%s, %d: %s failed", kRetrieval, __LINE__, function);
     for (int i = 0; i < count; ++i) {
-      Data& record = *mRecords.emplace_back(std::make_shared<Data>());
-      record.kind = Data::kRaw;
-      record.rawValue = mCalibration ? mCalibration->CalibrateVolts(values[i]) : values[i];
-      record.time = static_cast<double>(times[i]) / 1e6 - mPlayback.timeOrigin;
+      const double value = mCalibration ? mCalibration->CalibrateVolts(values[i]) : values[i];
+      const double time = static_cast<double>(times[i]) / 1e6 - mPlayback.timeOrigin;
+      mRecords.push_back(Data::MakeRaw(value, time));
     }
     return count;
   }

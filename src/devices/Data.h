@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -16,6 +17,14 @@ class Data {
     kCalibrated = 2,  // the raw and the calibrated value
     kPoints = 3,      // a spectrum
   };
+
+  static std::shared_ptr<Data> MakeRaw(double value, double seconds) {
+    auto record = std::make_shared<Data>();
+    record->kind = kRaw;
+    record->rawValue = value;
+    record->time = seconds;
+    return record;
+  }
 
   Kind kind = kEmpty;
   double rawValue = 0.0;

@@ -117,12 +117,8 @@ std::vector<std::shared_ptr<Data>> Soft2Channel::ReadLog(size_t max) {
   MutexLock lock(mSignalMutex);
   CatchUpLog();
   std::vector<std::shared_ptr<Data>> records(std::min(max, mLog.size()));
-  for (size_t i = 0; i < records.size(); ++i) {
-    Data& record = *(records[i] = std::make_shared<Data>());
-    record.kind = Data::kRaw;
-    record.time = mLog[i].time;
-    record.rawValue = mLog[i].rawValue;
-  }
+  for (size_t i = 0; i < records.size(); ++i)
+    records[i] = Data::MakeRaw(mLog[i].rawValue, mLog[i].time);
   return records;
 }
 
