@@ -7,6 +7,7 @@
 
 #include "src/adapters/DeviceFenIO.h"
 #include "src/adapters/DeviceInterfaceFenIO.h"
+#include "src/adapters/FenIORecord.h"
 #include "src/adapters/FenIOTrace.h"
 #include "src/host/Logger.h"
 #include "src/sdk_shared/GTextUtils.h"
@@ -85,16 +86,7 @@ bool WhileConfiguring(Device& device, Work work) {
 }  // namespace
 
 std::optional<Record> DeviceInterfaceFenIO::GetGCSensorDDS(Device& device) const {
-  void* const handle = device.GetHandle();
-  if (!handle) return std::nullopt;
-  if (FENIO_TRACED(*this, FenIO_Sensor_DDSMem_ReadRecord, handle, 0, VANTLE_TIMEOUT_MS_DEFAULT) !=
-      0) {
-    return std::nullopt;
-  }
-  Record record;
-  if (FENIO_TRACED(*this, FenIO_Sensor_DDSMem_GetRecord, handle, &record) == 0) return record;
-  Log("DeviceInterfaceFenIO::GetSensorDDS - unable to read DDS record off sensor");
-  return std::nullopt;
+  return ReadFenIORecord(*this, device.GetHandle());
 }
 
 bool DeviceInterfaceFenIO::WriteGCSensorDDS(Device& device, const Record& record) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "src/adapters/FenIORecord.h"
 #include "src/adapters/FenIOTrace.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
@@ -39,18 +40,9 @@ bool FenIOChannel::IsSensorIdValid(int autoId) {
 }
 
 std::unique_ptr<SensorDDS> FenIOChannel::GetSensorDDS() const {
-  void* const handle = mDevice.GetHandle();
-  if (!handle) return nullptr;
-  constexpr LogTracer kLog;
-  if (FENIO_TRACED(kLog, FenIO_Sensor_DDSMem_ReadRecord, handle, 0, VANTLE_TIMEOUT_MS_DEFAULT) !=
-      0) {
-    return nullptr;
-  }
-  auto record = std::make_unique<SensorDDS>();
-  if (FENIO_TRACED(kLog, FenIO_Sensor_DDSMem_GetRecord, handle, record.get()) != 0) {
-    Log("DeviceInterfaceFenIO::GetSensorDDS - unable to read DDS record off sensor");
-    return nullptr;
-  }
+  const auto stored = ReadFenIORecord(LogTracer(), mDevice.GetHandle());
+  if (!stored) return nullptr;
+  auto record = std::make_unique<SensorDDS>(*stored);
   MutexLock lock(mRecordMutex);
   mCachedRecord = *record;
   return record;

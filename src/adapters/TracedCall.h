@@ -5,8 +5,9 @@
 
 #include "src/devices/DeviceInterface.h"
 
-// Calls a flat function of a device library. While the driver's trace is on, that shows the call
-// with its arguments before, and its result after.
+// Calls a flat function of the newer library. While the driver's trace is on, that shows the call
+// with the values of its arguments before, and its result after. The older driver's lines have
+// another form: see FenIOTrace.h.
 #define TRACED(driver, function, ...) qor::TracedCall(driver, #function, function, __VA_ARGS__)
 
 namespace qor {
