@@ -19,6 +19,10 @@
 namespace qor {
 namespace {
 
+bool SessionHasSensors(QorUdmSessionType type) {
+  return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
+}
+
 // Records in the document where shared data come from.
 void AddDataSharingSource(unsigned documentId, const pp::VarDictionary& params) {
   const std::string name = params.Get("sourceName").AsString();
@@ -150,7 +154,7 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
 // Releases the attachment lock, also when it throws.
 void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionType type) {
   const auto attachment = std::move(mAttachmentLock);
-  const bool hasSensors = type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
+  const bool hasSensors = SessionHasSensors(type);
   if (!hasSensors) mSensorAutoConnectDisabled = true;
   ApplySensorAutoConnect();
   // While a newer experiment has the sensors, their records must stay those of its document.
@@ -212,8 +216,7 @@ void DataCollectionController::ExperimentClosing() {
 // ---- whose the devices are
 
 bool DataCollectionController::UsesSensors() const {
-  const QorUdmSessionType type = mExperiment.GetUdm().GetSessionType();
-  return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
+  return SessionHasSensors(mExperiment.GetUdm().GetSessionType());
 }
 
 void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {

@@ -15,6 +15,7 @@
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
 #include "src/host/UdmRecord.h"
+#include "src/platform/TimeZone.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -22,11 +23,9 @@ namespace {
 
 // Names a logged run by its device and its start, in milliseconds since 1970.
 std::string RunLabel(const std::string& deviceName, const std::string& deviceId, int64_t start) {
-  const std::time_t seconds = start / 1000;
-  std::tm local;
+  const auto local = ToZonedTime(start / 1000);
   char stamp[100];
-  const size_t length =
-      localtime_r(&seconds, &local) ? std::strftime(stamp, sizeof stamp, "%x %X", &local) : 0;
+  const size_t length = local ? std::strftime(stamp, sizeof stamp, "%x %X", &local->fields) : 0;
   return deviceName + " " + deviceId + ", " + std::string(stamp, length);
 }
 

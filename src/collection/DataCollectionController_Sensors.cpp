@@ -50,6 +50,7 @@ void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
   RunOnLoop(&DataCollectionController::AddSensor, sensor);
 }
 
+// The two numbers in the log are fixed marks for the beginning and the end of this work.
 void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.

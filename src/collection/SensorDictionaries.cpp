@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "src/collection/Notification.h"
+#include "src/functions/Database.h"
 #include "src/sensors/Calibration.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorInfo.h"
@@ -12,17 +13,13 @@
 namespace qor {
 namespace {
 
+using Functions::ToLower;
+
 template <class T>
 std::string Printed(const T& value) {
   std::ostringstream text;
   text << value;
   return text.str();
-}
-
-std::string LowerCase(std::string text) {
-  for (char& c : text)
-    if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
-  return text;
 }
 
 pp::VarDictionary GetConversionDict(const Conversion& conversion) {
@@ -100,7 +97,7 @@ pp::VarDictionary GetSensorSettingsDict(const Sensor& sensor) {
 pp::VarDictionary GetCalibrationDict(const Calibration& calibration) {
   const std::vector<double> coeffs = calibration.GetCoeffs();
   pp::VarDictionary result;
-  result.Set("type", LowerCase(Printed(calibration.GetType())));
+  result.Set("type", ToLower(Printed(calibration.GetType())));
   result.Set("coeffs", pp::VarArray(std::vector<pp::Var>(coeffs.begin(), coeffs.end())));
   return result;
 }
@@ -113,7 +110,7 @@ pp::VarDictionary GetSensorInfoDict(const SensorInfo& info) {
   result.Set("name", info.name);
   result.Set("family", info.family);
   result.Set("voltageDecimals", info.voltageDecimals);
-  result.Set("type", LowerCase(Printed(info.type)));
+  result.Set("type", ToLower(Printed(info.type)));
   if (calibration.metered) result.Set("meter", "digital");
   result.Set("calibration", GetFullCalibrationDict(calibration));
   result.Set("units", GetUnitsArray(calibration));

@@ -319,7 +319,7 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
 
 // Rows may be added by naming them, up to a limit: an absurd row must not fill the memory.
 bool StoreCollection::IsWithinReach(int row) const {
-  return row >= 0 && static_cast<uint32_t>(row) <= GetRowCount() + kQorUdmMaxRowsPastEnd;
+  return DataStore::CanReach(row, GetRowCount());
 }
 
 bool StoreCollection::AppendEventData(int columnId, const RowValues& columnValues) {
