@@ -69,7 +69,7 @@ class Calibration : public CalibrationTraits {
   // With `count` coefficients of 0. Throws std::length_error for a negative count.
   Calibration(CalibrationType type, int count)
       : Calibration(type, std::vector<double>(static_cast<size_t>(count))) {}
-  // The copy shares nothing that can change.
+  // The copy shares nothing that can change. It keeps the active unit, but not the default one.
   Calibration(const Calibration& other);
   Calibration& operator=(const Calibration&) = delete;
 

@@ -69,7 +69,8 @@ class HXLMapParser::Document {
   std::unique_ptr<xmlXPathContext, Freeing<xmlXPathFreeContext>> mContext;
 };
 
-// An element of the map, which need not be there, and the values below it.
+// An element of the map, which need not be there, and the values below it. A path that starts with
+// "/" is looked for at any depth, from the element itself on.
 class HXLMapParser::Element {
  public:
   Element(const HXLMapParser& map, std::string path) : mMap(map), mPath(std::move(path)) {}
@@ -236,7 +237,7 @@ std::shared_ptr<Conversion> HXLMapParser::ParseHXLMapForConversionInfo(
   conversion->id = unit.Text("ConversionID");
   if (!conversion->id.empty()) {
     const Element line(*this, "/HXLMap/Conversions/Conversion", conversion->id);
-    const std::string type = line.Text("/@Type");  // of the element or any inside it
+    const std::string type = line.Text("/@Type");
     if (!type.empty() && type != "linear" && type != "position") {
       Log("*** HXLMap: Unsupported Conversion type: %s", type.c_str());
       return nullptr;

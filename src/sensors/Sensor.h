@@ -64,8 +64,10 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   const std::shared_ptr<const SensorInfo>& GetInfo() const { return mInfo; }
   const std::string& GetName() const { return mInfo->name; }
   SensorDataMode GetDataMode() const { return mInfo->dataMode; }
+  // Transmittance, absorbance or intensity; fluorescence doesn't count.
   bool IsSpectrumDataMode() const;
   bool IsRotary() const { return GetDataMode() == SensorDataMode::kRotation; }
+  // Whether its column wants to be the x axis.
   bool PrefersBase() const { return GetDataMode() == SensorDataMode::kDrop; }
   bool IsSingleValue() const { return mSingleValue; }
 
@@ -167,7 +169,8 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   bool SetZero(double value);
 
   bool GetReversed() const EXCLUDES(mMutex);
-  // Turns the sign of the readings round, and the flag with it.
+  // Turns the flag round and negates the first two coefficients, whatever the model: not for every
+  // one is that the opposite sign of the readings.
   bool SetReverse() EXCLUDES(mMutex);
   // Only the flag, for coefficients that are reversed already.
   bool SetReversed(bool reversed) EXCLUDES(mMutex);

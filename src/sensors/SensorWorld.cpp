@@ -56,7 +56,7 @@ void SensorWorld::Uninit() {
   Drivers drivers = std::exchange(mDrivers, {});
   lock.Unlock();
   for (const auto& driver : drivers) driver->Shutdown();
-  while (!drivers.empty()) drivers.pop_back();
+  while (!drivers.empty()) drivers.pop_back();  // they end in the reverse of their order
 
   TakeCollectionDevices();
   mLiveVoltageReadouts = false;

@@ -208,7 +208,8 @@ class SensorWorld final : public SensorDelegate {
   AttachmentLock LockAttachmentFor(const Device& device) EXCLUDES(mAttachmentMutex);
   void ReleaseAttachment() EXCLUDES(mAttachmentMutex);
 
-  // Calls the observer of the experiment that `subject`, a device or a sensor, belongs to.
+  // Calls the observer of the experiment that `subject`, a device or a sensor, belongs to. It is
+  // logged as an error of `operation` when that experiment has never had one, or the call throws.
   void Tell(const char* operation, const Device& subject, const DelegateCall& call) const;
   void Tell(const char* operation, const Sensor& subject, const DelegateCall& call) const;
   void Tell(const char* operation, const std::function<uint32_t()>& experimentId,
