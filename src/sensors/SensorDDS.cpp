@@ -1,17 +1,15 @@
 #include "src/sensors/SensorDDS.h"
 
 #include <algorithm>
-#include <cstring>
 #include <ostream>
 #include <string_view>
+
+#include "src/sdk_shared/GTextUtils.h"
 
 namespace qor {
 namespace {
 
-template <size_t kSize>
-std::string_view FieldText(const char (&field)[kSize]) {
-  return {field, strnlen(field, kSize)};
-}
+using sdk_shared::GTextUtils;
 
 std::string CleanUnits(std::string_view text) {
   text = text.substr(0, text.find_first_of(" \t\n\v\f\r"));
@@ -31,11 +29,11 @@ unsigned SensorDDS::GetSensorNumber() const {
 }
 
 std::string SensorDDS::GetSensorShortName() const {
-  return std::string(FieldText(ShortName));
+  return GTextUtils::FieldText(ShortName, sizeof ShortName);
 }
 
 std::string SensorDDS::GetSensorLongName() const {
-  return std::string(FieldText(LongName));
+  return GTextUtils::FieldText(LongName, sizeof LongName);
 }
 
 double SensorDDS::GetMinSamplePeriod() const {
@@ -60,7 +58,7 @@ std::vector<DDSCalibration> SensorDDS::GetCalibrations() const {
     const GCalibrationPage page = CalPage[index];
     pages.push_back({index, index == ActiveCalPage, page.CalibrationCoefficientA,
                      page.CalibrationCoefficientB, page.CalibrationCoefficientC,
-                     CleanUnits(FieldText(page.Units))});
+                     CleanUnits(GTextUtils::FieldText(page.Units, sizeof page.Units))});
   }
   return pages;
 }

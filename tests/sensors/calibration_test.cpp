@@ -184,6 +184,7 @@ TEST(SensorDDS, CleansTheUnitsOfItsPages) {
                                      {"(m/s) x", "m/s"},
                                      {"", ""},
                                      {"(", ""},
+                                     {"(\xB5S)", "\uFFFDS"},  // not UTF-8
                                      {"12345678", "1234567"}}) {
     EXPECT_EQ(RecordWithActivePage(2, stored, 0, 1).GetCalibrations().at(2).units, read);
   }
