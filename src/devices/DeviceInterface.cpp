@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <cstdarg>
-#include <cstdio>
 #include <utility>
 
 #include "src/devices/Device.h"
 #include "src/host/Logger.h"
+#include "src/sdk_shared/GTextUtils.h"
 #include "src/sensors/SensorWorld.h"
 
 namespace qor {
@@ -36,12 +36,11 @@ void DeviceInterface::TraceLog(const std::string& text) const {
 
 void DeviceInterface::TraceLog(const char* format, ...) const {
   if (!mTraceEnabled) return;
-  char text[1024];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(text, sizeof text, format, arguments);
+  const std::string text = sdk_shared::GTextUtils::StringFromArgs(format, arguments);
   va_end(arguments);
-  TraceLog(std::string(text));
+  TraceLog(text);
 }
 
 void DeviceInterface::UpdateDeviceList(const std::vector<DeviceDesc>& found) {

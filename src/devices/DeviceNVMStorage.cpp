@@ -2,7 +2,6 @@
 
 #include <bit>
 #include <cstdarg>
-#include <cstdio>
 #include <span>
 #include <stdexcept>
 
@@ -13,6 +12,7 @@
 #include "src/platform/Clock.h"
 #include "src/platform/Numbers.h"
 #include "src/sdk_shared/ByteOrder.h"
+#include "src/sdk_shared/GTextUtils.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -54,10 +54,9 @@ uint32_t Crc32(std::span<const uint8_t> bytes) {
 }
 
 [[noreturn]] __attribute__((format(printf, 2, 3))) void Throw(int line, const char* format, ...) {
-  char fault[256];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(fault, sizeof fault, format, arguments);
+  const std::string fault = sdk_shared::GTextUtils::StringFromArgs(format, arguments);
   va_end(arguments);
   throw std::runtime_error("DeviceNVMStorage: DeviceNVMStorage, " + std::to_string(line) + ": " +
                            fault);
