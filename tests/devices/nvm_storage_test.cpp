@@ -1,24 +1,19 @@
 #include "src/devices/DeviceNVMStorage.h"
 #include "tests/devices/DeviceTest.h"
+#include "tests/support/ScriptedDevice.h"
 
 namespace qor {
 namespace {
 
+using testing::Bytes;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
+using testing::Hex;
 using ::testing::ThrowsMessage;
 
-using Bytes = std::vector<unsigned char>;
-
-Bytes FromHex(const std::string& text) {
-  Bytes bytes;
-  for (size_t i = 0; i < text.size(); i += 2)
-    bytes.push_back(std::stoi(text.substr(i, 2), nullptr, 16));
-  return bytes;
-}
-
 const Bytes kWithoutChannels =
-    FromHex("e1f001002400000000000000010000000068e5cf8b0100000000344301000000b6e48b08");
+    Hex("e1 f0  01 00  24 00 00 00  00 00 00 00  01 00 00 00"
+        "  00 68 e5 cf 8b 01 00 00  00 00 34 43  01 00 00 00  b6 e4 8b 08");
 
 struct NewerChannel : FakeChannel {
   using FakeChannel::FakeChannel;
@@ -72,7 +67,8 @@ TEST_F(LoggingRecord, RefusesWhatIsCutOrDamaged) {
   std::fill_n(endless.begin() + 4, 4, 0xFF);
   isRefused(endless, "DeviceNVMStorage: ");
   // A sound checksum, but a channel in the mask that has no entry.
-  isRefused(FromHex("e1f001002400000002000000010000000068e5cf8b0100000000344301000000b928b0d1"),
+  isRefused(Hex("e1 f0  01 00  24 00 00 00  02 00 00 00  01 00 00 00"
+                "  00 68 e5 cf 8b 01 00 00  00 00 34 43  01 00 00 00  b9 28 b0 d1"),
             "required size 52, only 36 given");
   EXPECT_FALSE(DeviceNVMStorage::NeedsMoreData(kWithoutChannels));
   EXPECT_FALSE(DeviceNVMStorage::NeedsMoreData({0xFF, 0xFF, 0xFF}));
@@ -94,7 +90,8 @@ TEST_F(LoggingRecord, GivesTheNewerSensorsOfTheMaskTheirSettingsBack) {
   sensors[1]->SetReverse();
   const Bytes bytes = DeviceNVMStorage(device, 1).NvmData();
   ASSERT_EQ(bytes.size(), 36u + 4 * 16);
-  EXPECT_EQ(Bytes(&bytes[48], &bytes[64]), FromHex("000000bf000080c00100000001000000"));
+  EXPECT_EQ(Bytes(&bytes[48], &bytes[64]),
+            Hex("00 00 00 bf  00 00 80 c0  01 00 00 00  01 00 00 00"));
 
   for (const auto& sensor : sensors) {
     sensor->RestoreCalibration();

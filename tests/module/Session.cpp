@@ -4,6 +4,7 @@
 #include <chrono>
 #include <cmath>
 #include <cstdlib>
+#include <cstring>
 #include <limits>
 #include <stdexcept>
 #include <string_view>
@@ -68,6 +69,13 @@ pp::Var At(const pp::Var& value, const std::string& path) {
     found = found.is_array() ? pp::VarArray(found).Get(static_cast<uint32_t>(std::stoi(step)))
                              : pp::VarDictionary(found).Get(step);
   return found;
+}
+
+pp::Var AsBytes(const std::vector<double>& numbers, size_t surplus) {
+  const size_t size = numbers.size() * sizeof(double);
+  pp::VarArrayBuffer bytes(static_cast<uint32_t>(size + surplus));
+  if (size > 0) std::memcpy(bytes.Map(), numbers.data(), size);
+  return bytes;
 }
 
 Session::Session(const Options& options) {

@@ -25,6 +25,9 @@ pp::VarDictionary Json(const std::string& text, const Values&... values) {
 // What lies at a path such as "params.delta" or "channels.0.name"; undefined where nothing does.
 pp::Var At(const pp::Var& value, const std::string& path);
 
+// Numbers as the client sends them in bulk, with `surplus` zero bytes behind them.
+pp::Var AsBytes(const std::vector<double>& numbers, size_t surplus = 0);
+
 // The application, as far as tests with devices need it: it starts a module, talks JSON-RPC to it,
 // remembers all that it hears, and keeps the table that the notifications describe.
 //

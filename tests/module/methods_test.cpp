@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <random>
 #include <set>
 #include <thread>
@@ -17,6 +16,7 @@
 #include "src/experiment/ExperimentFactory.h"
 #include "tests/host/log_lines.h"
 #include "tests/module/Requests.h"
+#include "tests/module/Session.h"
 #include "tests/module/client.h"
 #include "tests/support/Eventually.h"
 #include "tests/support/HurriedClock.h"
@@ -90,9 +90,7 @@ class Damage {
   pp::Var Numbers() {
     std::vector<double> numbers(Below(4) == 0 ? 1 + Below(20) : 8);
     for (double& number : numbers) number = Real();
-    pp::VarArrayBuffer buffer(numbers.size() * sizeof(double));
-    std::memcpy(buffer.Map(), numbers.data(), buffer.ByteLength());
-    return buffer;
+    return qor::AsBytes(numbers);
   }
 
   pp::Var Anything() {

@@ -4,7 +4,6 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <cstring>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -63,12 +62,6 @@ struct Port : FakeChannel {
   SensorDDS memory;
   std::atomic<bool> breaks{false};
 };
-
-pp::Var Bytes(const std::vector<double>& values, size_t surplus = 0) {
-  pp::VarArrayBuffer bytes(static_cast<uint32_t>(values.size() * sizeof(double) + surplus));
-  if (!values.empty()) std::memcpy(bytes.Map(), values.data(), values.size() * sizeof(double));
-  return bytes;
-}
 
 std::vector<double> Numbers(const pp::Var& array) {
   std::vector<double> numbers;
@@ -138,7 +131,7 @@ TEST_F(SensorMethods, CalibrateFromPointsAndSaveIntoTheSensor) {
   Plug(kForce);
   const pp::Var found = session.Call(
       "calculate-calibration-coefficients",
-      With(R"({"voltages": $, "references": $})", Bytes({1, 3, 99}), Bytes({12, 28}, 4)));
+      With(R"({"voltages": $, "references": $})", AsBytes({1, 3, 99}), AsBytes({12, 28}, 4)));
   EXPECT_THAT(Numbers(At(found, "coeffs")), ElementsAre(4, 8));
   EXPECT_THAT(Measure(1, 2), ElementsAre(3, 5));
 

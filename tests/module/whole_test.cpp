@@ -3,7 +3,6 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <cstring>
 #include <functional>
 
 #include "tests/module/Session.h"
@@ -36,12 +35,6 @@ std::shared_ptr<NewerDevice> Measuring(const std::string& name, const std::strin
   return device;
 }
 
-pp::Var AsBytes(const std::vector<double>& numbers) {
-  pp::VarArrayBuffer buffer(numbers.size() * sizeof(double));
-  std::memcpy(buffer.Map(), numbers.data(), buffer.ByteLength());
-  return buffer;
-}
-
 // On the cable, on the air and simulated, in this order or the opposite one.
 void ConnectAll(Session& session, bool reversed) {
   std::vector<std::function<void()>> steps = {
@@ -62,7 +55,7 @@ void ConnectAll(Session& session, bool reversed) {
       [&] { session.AddSimulated("HXL-TMP"); }};
   if (reversed) std::ranges::reverse(steps);
   for (const auto& step : steps) step();
-  Eventually([&] { return session.Heard("sensor-ready").size() == 3; });
+  ASSERT_TRUE(Eventually([&] { return session.Heard("sensor-ready").size() == 3; }));
   session.Sync();
 }
 

@@ -105,10 +105,10 @@ TEST_F(Wireless, ALostLinkIsReportedKeepsTheRowsAndCanBeMadeAgain) {
   session.WaitForValues("Pull", 3);
   radio->LoseLink("f");
   EXPECT_EQ(At(session.WaitFor("device-error"), "errorCode").AsInt(), 7);
-  Eventually([&] {
+  ASSERT_TRUE(Eventually([&] {
     session.Call("-poll-devices");
     return !session.Heard("devmgr:bluetooth-device-removed").empty();
-  });
+  }));
   EXPECT_THAT(session.Exported("Pull"), ElementsAre(2, 4, 6));
   session.Call("stop-measurements");
 
