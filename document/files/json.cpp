@@ -10,6 +10,7 @@
 #include "document/internal/Log.h"
 #include "document/internal/Text.h"
 #include "src/platform/Numbers.h"
+#include "src/platform/Unicode.h"
 
 namespace udm {
 
@@ -79,19 +80,6 @@ const JsonToken* value_of(const JsonToken* key) {
   return key->size > 0 ? key + 1 : nullptr;
 }
 
-void append_utf8(std::string& out, uint32_t character) {
-  if (character >= 0xD800 && character < 0xE000) character = 0xFFFD;  // half of a pair
-  if (character < 0x80) {
-    out += static_cast<char>(character);
-    return;
-  }
-  const int more = character < 0x800 ? 1 : character < 0x10000 ? 2 : 3;
-  constexpr int kFirstByte[] = {0, 0xC0, 0xE0, 0xF0};
-  out += static_cast<char>(kFirstByte[more] | character >> (6 * more));
-  for (int i = more - 1; i >= 0; --i)
-    out += static_cast<char>(0x80 | (character >> (6 * i) & 0x3F));
-}
-
 }  // namespace
 
 int tokenize_json(std::string_view text, std::vector<JsonToken>* tokens) {
@@ -124,13 +112,13 @@ int tokenize_json(std::string_view text, std::vector<JsonToken>* tokens) {
 
 std::string decode_json_string(std::string_view text) {
   std::string decoded;
-  const auto read_unit = [&](size_t at) -> uint32_t {
+  const auto read_unit = [&](size_t at) {
     uint32_t unit = 0;
     for (size_t i = at; i < at + 4 && i < text.size(); ++i) {
       const char c = text[i];
       unit = unit * 16 + static_cast<uint32_t>(c <= '9' ? c - '0' : (c | 0x20) - 'a' + 10);
     }
-    return unit;
+    return static_cast<char16_t>(unit);
   };
   for (size_t i = 0; i < text.size(); ++i) {
     if (text[i] != '\\' || i + 1 == text.size()) {
@@ -144,16 +132,11 @@ std::string decode_json_string(std::string_view text) {
       decoded += letter == kLetters.npos ? c : "\b\f\n\r\t"[letter];
       continue;
     }
-    uint32_t character = read_unit(i + 1);
-    i += 4;
-    if (character >= 0xD800 && character < 0xDC00 && text.substr(i + 1, 2) == "\\u") {
-      const uint32_t low = read_unit(i + 3);
-      if (low >= 0xDC00 && low < 0xE000) {
-        character = 0x10000 + ((character - 0xD800) << 10) + (low - 0xDC00);
-        i += 6;
-      }
-    }
-    append_utf8(decoded, character);
+    // With the escapes that follow: a character may take two.
+    std::u16string units(1, read_unit(i + 1));
+    for (i += 4; i < text.size() && text.substr(i + 1, 2) == "\\u"; i += 6)
+      units += read_unit(i + 3);
+    decoded += qor::Utf8FromUtf16(units);
   }
   return decoded;
 }

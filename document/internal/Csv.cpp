@@ -13,6 +13,7 @@
 #include "document/qor_udm_page.h"
 #include "src/platform/Files.h"
 #include "src/platform/Numbers.h"
+#include "src/platform/Unicode.h"
 
 namespace udm {
 namespace {
@@ -123,13 +124,6 @@ class RowReader {
   bool mCutOff = false;
 };
 
-// Spreadsheets begin a text in UTF-8 with a mark that belongs to no column's name.
-std::string_view WithoutByteOrderMark(std::string_view text) {
-  constexpr std::string_view kMark = "\xEF\xBB\xBF";
-  if (text.starts_with(kMark)) text.remove_prefix(kMark.size());
-  return text;
-}
-
 struct Range {
   double min = std::numeric_limits<double>::max();
   double max = std::numeric_limits<double>::lowest();
@@ -170,7 +164,7 @@ class ImportedTable {
 };
 
 bool ImportedTable::Read(std::string_view text, char decimal_mark, char separator, Origin origin) {
-  text = WithoutByteOrderMark(text);
+  text = qor::WithoutByteOrderMark(text);
   while (text.ends_with('\0')) text.remove_suffix(1);
   if (text.find('\0') != text.npos) {
     UDM_LOG(kLogError, "Malformed CSV, not 8-bit text.");

@@ -12,6 +12,7 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
+#include "src/platform/Unicode.h"
 #include "src/sensors/SensorWorld.h"
 
 namespace qor {
@@ -44,8 +45,7 @@ struct CsvOutline {
 };
 
 CsvOutline Outline(std::string_view content) {
-  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";
-  if (content.starts_with(kByteOrderMark)) content.remove_prefix(kByteOrderMark.size());
+  content = WithoutByteOrderMark(content);
   CsvOutline outline;
   bool quoted = false;
   bool mayOpen = true;  // at the start of a field, or between the two quotes that stand for one

@@ -51,6 +51,12 @@ size_t Utf8SequenceLength(std::string_view text) {
   return length;
 }
 
+std::string_view WithoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  if (text.starts_with(kMark)) text.remove_prefix(kMark.size());
+  return text;
+}
+
 std::string MakeValidUtf8(std::string_view text) {
   return Utf8FromUtf16(Utf16FromUtf8(text));
 }

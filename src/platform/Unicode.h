@@ -12,6 +12,9 @@ inline constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";  // U+
 // sound one.
 size_t Utf8SequenceLength(std::string_view text);
 
+// Spreadsheets begin a text in UTF-8 with a mark that is no part of it.
+std::string_view WithoutByteOrderMark(std::string_view text);
+
 // The text with U+FFFD for each byte that belongs to no sound sequence.
 std::string MakeValidUtf8(std::string_view text);
 
