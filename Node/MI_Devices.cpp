@@ -15,7 +15,6 @@
 #include "src/devices/Device.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/experiment/Experiment.h"
-#include "src/host/Logger.h"
 #include "src/host/UdmRecord.h"
 
 namespace remote {
@@ -131,14 +130,6 @@ pp::Var WriteAttributes(const InExperiment& in, int deviceId, const AttributeVal
                 "Failed to write device attributes.");
 }
 
-auto ValidOrLogged(Parameter<int> reader, const char* key) {
-  return [reader, key](const pp::VarDictionary& params) {
-    const auto value = reader(params);
-    if (!value) qor::Log(qor::LogLevel::kError, "invalid %s", key);
-    return value;
-  };
-}
-
 pp::Var SetSensorId(int deviceId, int channel, int autoId) {
   const auto device = Manager().GetDeviceForId(deviceId);
   if (!device)
@@ -207,9 +198,9 @@ Methods DeviceMethods() {
       {"write-device-attributes", kFails,
        Takes(Integer("deviceID", Strength::kNumbers), ReadAttributes), WriteAttributes},
       {"set-sensor-id-for-wv-channel", kWorks,
-       Takes(ValidOrLogged(Integer("deviceId", kAnything).AtLeast(1), "deviceId"),
-             ValidOrLogged(Integer("channel", kAnything).AtLeast(1), "channel"),
-             ValidOrLogged(Integer("sensorId", kAnything).NotZero(), "sensorId")),
+       Takes(OrLog(Integer("deviceId", kAnything).AtLeast(1), "invalid deviceId"),
+             OrLog(Integer("channel", kAnything).AtLeast(1), "invalid channel"),
+             OrLog(Integer("sensorId", kAnything).NotZero(), "invalid sensorId")),
        SetSensorId},
 
       {"get-hxldevice-map", kFails, Takes(Logged("RPC: get-hxldevice-map", Integer("deviceId"))),

@@ -67,33 +67,8 @@ void DisableSensor(const InExperiment&) {
 
 // ---- the configurable devices
 
-template <class T>
-std::optional<T> OrLog(std::optional<T> value, const char* complaint) {
-  if (!value) Log(qor::LogLevel::kError, "%s", complaint);
-  return value;
-}
-
-std::optional<std::string> NonEmptyText(const pp::VarDictionary& params, const char* key) {
-  const std::string text = params.Get(key).AsString();
-  return text.empty() ? std::nullopt : std::optional(text);
-}
-
 std::optional<std::string> OrderCode(const pp::VarDictionary& params) {
-  return OrLog(NonEmptyText(params, "orderCode"), "missing orderCode parameter");
-}
-
-// The driver's number for the device, as text: not the id of the device manager's record.
-std::optional<std::string> DeviceId(const pp::VarDictionary& params) {
-  return OrLog(NonEmptyText(params, "deviceId"), "missing deviceId parameter");
-}
-
-std::optional<pp::VarDictionary> Config(const pp::VarDictionary& params) {
-  return OrLog(Dictionary("config")(params), "missing config parameter");
-}
-
-std::optional<int> ChannelNumber(const pp::VarDictionary& params) {
-  return OrLog(Integer("channelNumber", Strength::kAnything).NotZero()(params),
-               "Invalid channelNumber parameter");
+  return OrLog(Text("orderCode").NotEmpty(), "missing orderCode parameter")(params);
 }
 
 // Needed only where no id names the sensor.
@@ -151,6 +126,10 @@ pp::Var Unfreeze(const std::string& deviceId) {
 Methods SimulatedDeviceMethods() {
   constexpr BeforeInit kIgnores = BeforeInit::kIgnores;
   const auto sensorTypeId = Integer("sensorTypeId", Strength::kNumbers);
+  // The driver's number for the device, as text: not the id of the device manager's record.
+  const auto deviceId = OrLog(Text("deviceId").NotEmpty(), "missing deviceId parameter");
+  const auto channel = OrLog(Integer("channelNumber", Strength::kAnything).NotZero(),
+                             "Invalid channelNumber parameter");
   return {
       {"enable-soft-device", kIgnores, Takes(), EnableDevice},
       {"disable-soft-device", kIgnores, Takes(), DisableDevice},
@@ -164,17 +143,17 @@ Methods SimulatedDeviceMethods() {
 
       {"init-soft2-device-interface", kIgnores, Takes(), InitInterface},
       {"add-soft2-device", kIgnores, Takes(OrderCode), AddDevice},
-      {"remove-soft2-device", kIgnores, Takes(DeviceId), RemoveDevice},
-      {"get-soft2-device-config", kIgnores, Takes(DeviceId), GetConfig},
-      {"set-soft2-device-config", kIgnores, Takes(DeviceId, Config), SetConfig},
+      {"remove-soft2-device", kIgnores, Takes(deviceId), RemoveDevice},
+      {"get-soft2-device-config", kIgnores, Takes(deviceId), GetConfig},
+      {"set-soft2-device-config", kIgnores,
+       Takes(deviceId, OrLog(Dictionary("config"), "missing config parameter")), SetConfig},
       {"add-soft2-sensor", kIgnores,
-       Takes(DeviceId, ChannelNumber, Integer("sensorId", Strength::kAnything).Or(0),
-             SensorOrderCode),
+       Takes(deviceId, channel, Integer("sensorId", Strength::kAnything).Or(0), SensorOrderCode),
        AddSensor},
-      {"remove-soft2-sensor", kIgnores, Takes(DeviceId, ChannelNumber), RemoveSensor},
+      {"remove-soft2-sensor", kIgnores, Takes(deviceId, channel), RemoveSensor},
       {"freeze-soft2-device", kIgnores,
-       Takes(DeviceId, Integer("atTimeCount", Strength::kAnything).Or(0)), Freeze},
-      {"unfreeze-soft2-device", kIgnores, Takes(DeviceId), Unfreeze},
+       Takes(deviceId, Integer("atTimeCount", Strength::kAnything).Or(0)), Freeze},
+      {"unfreeze-soft2-device", kIgnores, Takes(deviceId), Unfreeze},
   };
 }
 

@@ -34,11 +34,6 @@ std::optional<bool> IgnoreSensors(const pp::VarDictionary& params) {
   return ignore;
 }
 
-std::optional<std::string> Units(const pp::VarDictionary& params) {
-  const auto units = Text("units")(params);
-  return units != "" ? units : std::nullopt;
-}
-
 // The whole doubles of a byte buffer.
 auto Doubles(const char* key) {
   return [key](const pp::VarDictionary& params) -> std::optional<std::vector<double>> {
@@ -136,7 +131,7 @@ Methods SensorMethods() {
        Takes(sensor, Doubles("voltages"), Doubles("references")), CalculateCoefficients},
       {"set-sensor-calibration", kFails, Takes(sensor, Coefficients), SetCalibration},
       {"save-sensor-calibration-to-sensor", kFails,
-       Takes(sensor, Units, Integer("saveToPage", kAnything),
+       Takes(sensor, Text("units").NotEmpty(), Integer("saveToPage", kAnything),
              Boolean("makePageDefault", kAnything).Or(false)),
        Command(&Controller::SaveSensorCalibrationToDDS, "Failed to save sensor calibration.")},
       {"get-sensor-calibration-save-params", kFails, Takes(sensor), GetSaveParams},

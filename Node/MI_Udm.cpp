@@ -25,16 +25,6 @@ pp::Var GetAge(const InExperiment& in) {
 
 // ---- blocks
 
-// Says in the log what a reader misses.
-template <class Reader>
-auto OrLog(Reader read, const char* text) {
-  return [read, text](const pp::VarDictionary& params) {
-    const auto value = read(params);
-    if (!value) qor::Log("%s", text);
-    return value;
-  };
-}
-
 std::optional<qor::UdmBlockInfo> ReadBlock(const pp::VarDictionary& params) {
   qor::UdmBlockInfo block;
   if (!block.Assign(params)) return std::nullopt;
@@ -210,13 +200,16 @@ Methods DocumentMethods() {
       {"udm:get-document-age", BeforeInit::kWorks, Takes(), GetAge},
       {"udm:get-block-ids", BeforeInit::kWorks, Takes(), GetBlockIds},
       {"udm:get-block-info", BeforeInit::kWorks,
-       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:get-block-info'")),
+       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:get-block-info'",
+                   qor::LogLevel::kDebug)),
        GetBlock},
       {"udm:set-block-info", BeforeInit::kWorks,
-       Takes(OrLog(ReadBlock, "Missing `blockId` or `info` parameter in 'udm:set-block-info'")),
+       Takes(OrLog(ReadBlock, "Missing `blockId` or `info` parameter in 'udm:set-block-info'",
+                   qor::LogLevel::kDebug)),
        SetBlock},
       {"udm:remove-block-info", BeforeInit::kWorks,
-       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:remove-block-info'")),
+       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:remove-block-info'",
+                   qor::LogLevel::kDebug)),
        RemoveBlock},
 
       {"udm:add-meter", BeforeInit::kWorks, Takes(Everything), AddMeter},

@@ -70,6 +70,10 @@ class Parameter {
     mNotZero = true;
     return std::move(*this);
   }
+  Parameter NotEmpty() && {
+    mNotEmpty = true;
+    return std::move(*this);
+  }
 
   std::optional<T> operator()(const pp::VarDictionary& params) const {
     std::optional<T> value = mFallback;
@@ -79,6 +83,8 @@ class Parameter {
     if constexpr (std::is_arithmetic_v<T>) {
       if (value && mNotZero && *value == T()) return {};
       if (value && mMinimum && *value < *mMinimum) return {};
+    } else if constexpr (std::is_same_v<T, std::string>) {
+      if (value && mNotEmpty && value->empty()) return {};
     }
     return value;
   }
@@ -102,6 +108,7 @@ class Parameter {
   std::optional<T> mFallback;
   std::optional<T> mMinimum;
   bool mNotZero = false;
+  bool mNotEmpty = false;
 };
 
 Parameter<int> Integer(const char* key, Strength strength = Strength::kSameType);
@@ -144,6 +151,16 @@ auto Logged(const char* line, Reader reader) {
   return [line, reader](const pp::VarDictionary& params) {
     qor::Log("%s", line);
     return reader(params);
+  };
+}
+
+// A parameter with a line for the log when it can't be read.
+template <class Reader>
+auto OrLog(Reader reader, const char* complaint, qor::LogLevel level = qor::LogLevel::kError) {
+  return [reader, complaint, level](const pp::VarDictionary& params) {
+    auto value = reader(params);
+    if (!value) qor::Log(level, "%s", complaint);
+    return value;
   };
 }
 
