@@ -3,8 +3,8 @@
 #include "analysis/least_squares.h"
 
 // The built-in models in the form in which they are fitted: angles in radians, and 0 where the
-// model has no value. `given` is the number that is not fitted: a polynomial's
-// degree, the n of a power.
+// model has no value. `given` is the number that is not fitted: a polynomial's degree, the n of a
+// power.
 namespace qoranalysis {
 
 using ModelFunction = void (*)(const double* c, double given, std::span<const double> x,

@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "document/qor_udm_page.h"
@@ -260,7 +261,7 @@ class VideoAnalysis : public VideoModel {
   bool mCenterOfMassEnabled = false;
   bool mAccelerationEnabled = false;
   VACoordinateMode mCoordinateMode = VACoordinateMode::RECTANGULAR;
-  pp::VarDictionary mTexts;
+  pp::VarDictionary mTexts;     // nothing fills it, so the English words stay
   std::vector<double> mMasses;  // in grams, in the order of the objects' X columns
 };
 
