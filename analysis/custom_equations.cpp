@@ -9,6 +9,7 @@
 #include "analysis/custom_fit.h"
 #include "analysis/expression.h"
 #include "analysis/program.h"
+#include "src/platform/Unicode.h"
 
 namespace qoranalysis {
 namespace {
@@ -66,10 +67,7 @@ QORAnalysis_ParseResult parse(std::string_view text, std::string_view variable, 
 
 // Copies as many whole UTF-8 characters as fit into `room` bytes, and a zero.
 void copyCharacters(std::string_view text, size_t room, char* out) {
-  size_t length = std::min(text.size(), room);
-  const auto continues = [&](size_t i) { return (text[i] & 0xC0) == 0x80; };
-  while (length > 0 && length < text.size() && continues(length)) --length;
-  std::memcpy(out, text.data(), length);
+  const size_t length = qor::Utf8Prefix(text, room).copy(out, room);
   out[length] = '\0';
 }
 

@@ -51,6 +51,12 @@ size_t Utf8SequenceLength(std::string_view text) {
   return length;
 }
 
+std::string_view Utf8Prefix(std::string_view text, size_t room) {
+  if (text.size() <= room) return text;
+  while (room > 0 && (text[room] & 0xC0) == 0x80) --room;
+  return text.substr(0, room);
+}
+
 std::string_view WithoutByteOrderMark(std::string_view text) {
   constexpr std::string_view kMark = "\xEF\xBB\xBF";
   if (text.starts_with(kMark)) text.remove_prefix(kMark.size());

@@ -12,6 +12,9 @@ inline constexpr std::string_view kReplacementCharacter = "\xEF\xBF\xBD";  // U+
 // sound one.
 size_t Utf8SequenceLength(std::string_view text);
 
+// As much of the text as fits into `room` bytes, cut between two characters.
+std::string_view Utf8Prefix(std::string_view text, size_t room);
+
 // Spreadsheets begin a text in UTF-8 with a mark that is no part of it.
 std::string_view WithoutByteOrderMark(std::string_view text);
 

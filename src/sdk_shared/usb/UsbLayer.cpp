@@ -2,6 +2,7 @@
 
 #include <cstdlib>
 
+#include "src/platform/Unicode.h"
 #include "src/sdk_shared/GTextUtils.h"
 #include "src/sdk_shared/Trace.h"
 #include "src/sdk_shared/usb/UsbDevice.h"
@@ -31,10 +32,7 @@ Status GetString(Device* device, qor::UsbString which, char* buffer, int size) {
   if (!device) return kNoDevice;
   std::string text;
   const Status status = device->GetSpec().ReadString(which, text);
-  // Cut between two characters, never inside one.
-  size_t length = std::min<size_t>(text.size(), size - 1);
-  while (length > 0 && (text[length] & 0xC0) == 0x80) --length;
-  GTextUtils::CopyToBuffer(text.substr(0, length), buffer, size);
+  GTextUtils::CopyToBuffer(qor::Utf8Prefix(text, size - 1), buffer, size);
   return status;
 }
 
