@@ -32,10 +32,4 @@ Number LoadBigEndian(const uint8_t* bytes) {
   return std::bit_cast<Number>(reversed);
 }
 
-template <class Number>
-void StoreBigEndian(uint8_t* bytes, Number value) {
-  StoreLittleEndian(bytes, value);
-  std::reverse(bytes, bytes + sizeof value);
-}
-
 }  // namespace sdk_shared

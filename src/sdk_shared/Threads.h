@@ -21,7 +21,6 @@ class StopSignal {
  public:
   void Request() EXCLUDES(mMutex);
   void Reset() { mRequested = false; }
-  bool IsRequested() const { return mRequested; }
 
   // False when the stop was requested before the time was up.
   bool Pause(uint32_t milliseconds) EXCLUDES(mMutex);
@@ -64,9 +63,6 @@ class GLiteThread {
 
   // Calls `stop` and joins the thread. Nothing happens when it wasn't started.
   void OSStopThread();
-
-  // For the procedure: whether OSStopThread has been called.
-  bool IsStopRequested() const { return mStopSignal.IsRequested(); }
 
   void OSSetPriority(EThreadPriority priority) { mPriority = priority; }
   EThreadPriority OSGetPriority() const { return mPriority; }

@@ -45,9 +45,6 @@ class UsbSocket {
   bool WaitForWrites(size_t count) {
     return Await([&](State& s) { return s.writes.size() >= count; });
   }
-  bool WaitForOpenAttempts(int count) {
-    return Await([&](State& s) { return s.openAttempts >= count; });
-  }
   bool WaitUntilClosed() {
     return Await([](State& s) { return !s.open; });
   }
