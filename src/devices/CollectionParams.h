@@ -148,7 +148,7 @@ struct CollectionParams {
   CollectionMode mode = CollectionMode::kTimeBased;
   CollectionTrigger trigger;
   bool remoteLogging = false;
-  QorUdmTimeUnit units = static_cast<QorUdmTimeUnit>(1);  // seconds
+  QorUdmTimeUnit units = kQorUdmTimeUnitSeconds;
 };
 
 }  // namespace qor
