@@ -54,7 +54,7 @@ std::string Color::GetHexColor() const {
 }
 
 bool Color::ConvertStringToUDMColor(const std::string& text, _QorUdmColor& color) {
-  if (text.empty()) return false;
+  if (text.empty() || text == "auto") return false;  // no colour, and no error for the log
   if (text.front() != '#') return qor_udm_color_from_css_string(&color, text.c_str());
 
   Color hex;
