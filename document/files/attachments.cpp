@@ -425,7 +425,8 @@ bool qor_udm_document_add_attachment_as_data(QorUdmDocumentId id, const char* na
   attachment.data = {bytes, [release_if_added](uint8_t* data) {
                        if (*release_if_added) std::free(data);
                      }};
-  return *release_if_added = add_attachment(id, name, std::move(attachment));
+  // A copy: ours keeps the bytes until the flag is set, though another thread may replace them.
+  return *release_if_added = add_attachment(id, name, attachment);
 }
 
 bool qor_udm_document_add_attachment_as_path(QorUdmDocumentId id, const char* name,
