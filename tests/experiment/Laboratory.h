@@ -1,7 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <chrono>
 #include <functional>
-#include <map>
 #include <memory>
 #include <string>
 #include <utility>
@@ -31,9 +32,16 @@ inline std::string Text(const pp::Var& value) {
   return text;
 }
 
-// A factory whose experiments run on the test's own thread.
+// A factory whose experiments run on the test's own thread, and the notifications that they send.
+// Their row threads send until the destructor has closed them, so what hears them belongs here and
+// not in a derived class, whose members are gone by then.
 class Laboratory {
  public:
+  struct Message {
+    std::string method;
+    pp::Var params;
+  };
+
   Laboratory() {
     Logger::Instance().SetGlobalLevel(LogLevel::kNever);
     qor_udm_log_set_func(native_modules_log_func);
@@ -60,13 +68,38 @@ class Laboratory {
     mLoop.Run();
   }
 
-  // The parameters of all notifications with that name since the last call.
-  std::vector<pp::VarDictionary> Heard(const std::string& method) EXCLUDES(mMutex) {
+  // Takes all notifications, in the order in which they came.
+  std::vector<Message> Take() EXCLUDES(mMutex) {
     MutexLock lock(mMutex);
-    return std::exchange(mHeard[method], {});
+    return std::exchange(mMessages, {});
   }
 
-  // Looks at each notification when it is sent.
+  // Takes the parameters of the notifications with that name; all others stay.
+  std::vector<pp::VarDictionary> Heard(const std::string& method) EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    std::vector<pp::VarDictionary> found;
+    for (const Message& message : mMessages)
+      if (message.method == method) found.emplace_back(message.params);
+    std::erase_if(mMessages, [&](const Message& message) { return message.method == method; });
+    return found;
+  }
+
+  // Takes the first notification with that name; undefined when none comes in ten seconds.
+  pp::Var WaitFor(const std::string& method) EXCLUDES(mMutex) {
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(10);
+    MutexLock lock(mMutex);
+    do {
+      const auto message = std::ranges::find(mMessages, method, &Message::method);
+      if (message == mMessages.end()) continue;
+      const pp::Var params = message->params;
+      mMessages.erase(message);
+      return params;
+    } while (mArrived.WaitUntil(lock, limit) == std::cv_status::no_timeout);
+    return pp::Var();
+  }
+
+  // Looks at each notification when it is sent. Another thread may still be in an observer that
+  // has been replaced.
   void OnNotification(std::function<void(const pp::VarDictionary& params)> observer)
       EXCLUDES(mMutex) {
     MutexLock lock(mMutex);
@@ -83,19 +116,21 @@ class Laboratory {
  private:
   void Hear(const pp::Var& message) EXCLUDES(mMutex) {
     const pp::VarDictionary notification(message);
-    const pp::VarDictionary params(notification.Get("params"));
+    const pp::Var params = notification.Get("params");
     std::function<void(const pp::VarDictionary&)> observer;
     {
       MutexLock lock(mMutex);
-      mHeard[notification.Get("method").AsString()].push_back(params);
+      mMessages.push_back({notification.Get("method").AsString(), params});
+      mArrived.NotifyAll();
       observer = mObserver;
     }
-    if (observer) observer(params);
+    if (observer) observer(pp::VarDictionary(params));
   }
 
   const pp::MessageLoop mLoop;
   Mutex mMutex;
-  std::map<std::string, std::vector<pp::VarDictionary>> mHeard GUARDED_BY(mMutex);
+  Condition mArrived;
+  std::vector<Message> mMessages GUARDED_BY(mMutex);
   std::function<void(const pp::VarDictionary&)> mObserver GUARDED_BY(mMutex);
 };
 

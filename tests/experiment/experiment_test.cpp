@@ -86,7 +86,7 @@ TEST(Factory, MakesAnImportActiveWhenAllOfItIsThere) {
   std::set<std::shared_ptr<Experiment>> active;
   std::set<std::shared_ptr<Experiment>> found;
   const auto self = std::this_thread::get_id();
-  laboratory.OnNotification([&](const pp::VarDictionary& params) {
+  laboratory.OnNotification([&, self](const pp::VarDictionary& params) {
     // Rows are reported from another thread, also later.
     if (std::this_thread::get_id() != self || !params.HasKey("experimentId")) return;
     const auto id = static_cast<uint32_t>(params.Get("experimentId").AsInt());
