@@ -89,14 +89,14 @@ class RecordingDevice : public NewerDevices {
 
   // For a playback that stalls: the clock jumps only until the request is answered.
   void RetrieveImpatiently(const std::string& expectedError) {
-    std::atomic<bool> isPlaying = false;
-    firmware->Intercept([&](const NewerDevice::Command& command) {
-      isPlaying = command.code == 0x39 || command.code == 0x72;
+    const auto isPlaying = std::make_shared<std::atomic<bool>>(false);
+    firmware->Intercept([isPlaying](const NewerDevice::Command& command) {
+      *isPlaying = command.code == 0x39 || command.code == 0x72;
       return std::nullopt;
     });
     std::jthread hurry([&](std::stop_token stop) {
       for (; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::milliseconds(100))) {
-        if (isPlaying) Clock::Advance(0.5);
+        if (*isPlaying) Clock::Advance(0.5);
       }
     });
     EXPECT_EQ(Retrieve(true), expectedError);

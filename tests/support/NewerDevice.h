@@ -77,7 +77,8 @@ class NewerDevice : public ScriptedDevice {
     static Reply Silence() { return {{}, {}, kSilence}; }
   };
 
-  // Both run on the thread that delivers the command, under no lock of the device's.
+  // Both run on the thread that delivers the command, under no lock of the device's. One that has
+  // been replaced may still be running, so it must own what it uses or the device must be closed.
   using Handler = std::function<Reply(const Bytes& payload)>;
   // Sees every command first; what it returns, if anything, is the reply.
   using Interceptor = std::function<std::optional<Reply>(const Command&)>;
