@@ -56,6 +56,19 @@ TEST_F(ModelFollow, ColumnsAreComputedAfterThoseThatFeedThem) {
   EXPECT_THAT(Values(later), ElementsAre(3, 5));
 }
 
+TEST_F(ModelFollow, AColumnThatIsRemovedWhileItWaitsAddsNoRows) {
+  const auto names = AddFormula("D", Expression() << Call("dataSets", {Group(AddColumn("X"))}));
+  for (const bool isRemoved : {false, true}) {
+    Settle();
+    ASSERT_TRUE(world.ClearDataSet(dataSet->GetId(), true));
+    if (isRemoved) {
+      ASSERT_TRUE(world.RemoveColumnGroup(names->GetGroupId()));
+    }
+    Settle();
+    EXPECT_EQ(dataSet->GetRowCount(), isRemoved ? 0u : 1u);
+  }
+}
+
 TEST_F(ModelFollow, CirclesEndInOneErrorAndTheRestIsComputed) {
   std::vector<std::string> log;
   SetLogOutputSink([&](std::string_view line) { log.emplace_back(line); });

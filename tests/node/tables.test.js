@@ -120,14 +120,6 @@ describe('a calculated column', { concurrency: true }, () =>
       await expectCells(table, D, names, 1);
     },
 
-    async 'that is removed adds no more rows'(table, { X }) {
-      const D = await table.add('D', ['dataSets', X]);
-      table.do('clear-dataset', { datasetId: table.dataSets[0] });
-      table.do('remove-column-group', { groupId: D.id });
-      await table.settled();
-      await expectCells(table, await table.add('R', ['rowNumber']), []);
-    },
-
     async "is empty where its formula can't be computed"(table, { X }) {
       await fillTwoDataSets(table);
       await table.type(X, [0.1, 0.2, 0.3]);
