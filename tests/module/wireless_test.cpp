@@ -23,11 +23,12 @@ class Wireless : public ::testing::Test {
  protected:
   Wireless() { session.Call("start-bluetooth-discovery"); }
 
-  // Searches until the client is told of one more device, and returns its record.
-  pp::Var Discover() {
+  // Lets the gadget advertise until the client is told of one more device, and returns its record.
+  pp::Var Discover(const std::string& gadget) {
     constexpr char kDiscovered[] = "devmgr:bluetooth-device-discovered";
     const size_t known = session.Heard(kDiscovered).size();
     Eventually([&] {
+      radio->Advertise(gadget);
       session.Call("-poll-devices");
       session.Sync();
       return session.Heard(kDiscovered).size() > known;
@@ -77,7 +78,7 @@ class Wireless : public ::testing::Test {
 
 TEST_F(Wireless, ANewerDeviceExportsTheSameRowsAsOnACable) {
   radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
-  const pp::Var record = Discover();
+  const pp::Var record = Discover("f");
   EXPECT_EQ(At(record, "rssi").AsInt(), -50);
   Connect(record, 2);
   const std::vector<Bytes> writes = radio->Writes("f", gatt::kToDevice);
@@ -99,7 +100,7 @@ TEST_F(Wireless, ANewerDeviceExportsTheSameRowsAsOnACable) {
 
 TEST_F(Wireless, ALostLinkIsReportedKeepsTheRowsAndCanBeMadeAgain) {
   radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
-  Connect(Discover(), 2);
+  Connect(Discover("f"), 2);
   Start(0.5, 50);
   Measure({1, 2, 3}, {4, 5, 6});
   session.WaitForValues("Pull", 3);
@@ -113,15 +114,14 @@ TEST_F(Wireless, ALostLinkIsReportedKeepsTheRowsAndCanBeMadeAgain) {
   session.Call("stop-measurements");
 
   session.Forget();
-  radio->Advertise("f");
-  Connect(Discover(), 2);
+  Connect(Discover("f"), 2);
   CollectRamp();
   EXPECT_THAT(session.Heard("device-error"), SizeIs(1));
 }
 
 TEST_F(Wireless, AMonitorIsASensorOfTheMap) {
   radio->Place(BleGadget::HeartRateMonitor("h"));
-  Connect(Discover(), 1);
+  Connect(Discover("h"), 1);
   Start(1, 2);
   for (const char* value : {"00 3c", "04 48", "00 5a", "00 00", "01 48", "00 4b"})
     radio->Notify("h", gatt::kHeartRate, Hex(value));
@@ -140,7 +140,7 @@ TEST_F(Wireless, DiscoveryFailsWhileTheRadioIsOff) {
 
 TEST_F(Wireless, ACarelessClientGetsErrorsAndThenItsDevice) {
   radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
-  const pp::Var record = Discover();
+  const pp::Var record = Discover("f");
   const auto connect = [&] {
     return session.ErrorOf("connect-bluetooth-device",
                            Json(R"({"deviceId": $})", At(record, "address")));
@@ -149,8 +149,11 @@ TEST_F(Wireless, ACarelessClientGetsErrorsAndThenItsDevice) {
   EXPECT_EQ(connect(), "-32000 Failed to connect BT device.");
   radio->ReleaseAnswers();
   EXPECT_EQ(connect(), "-32000 Failed to connect BT device.");  // it hasn't been heard since
-  radio->Advertise("f");
-  EXPECT_TRUE(Eventually([&] { return connect().empty(); }));
+  // It keeps advertising, as a real one does: an attempt that comes too early makes it forgotten.
+  ASSERT_TRUE(Eventually([&] {
+    radio->Advertise("f");
+    return connect().empty();
+  }));
   for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
 
   EXPECT_EQ(connect(), "-32000 Failed to connect BT device.");
