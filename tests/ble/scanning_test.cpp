@@ -124,6 +124,21 @@ TEST_F(Scanning, FollowsTheRadioUntilItIsStopped) {
   EXPECT_FALSE(switchRadio(true));
 }
 
+// Another thread may search at that very moment, and tell the client what it finds.
+TEST_F(Scanning, ADeviceHasItsSignalAsSoonAsItIsListed) {
+  struct Searcher : BLECentralClientProtocol {
+    void CentralDidDiscoverNewPeripheral(const PeripheralPtr& peripheral,
+                                         const BLEAdvertisementPacketData&) override {
+      signals.push_back(RQ7IO_sdk::WirelessSignal(peripheral->Identifier()));
+    }
+    std::vector<int> signals;
+  };
+  const auto searcher = std::make_shared<Searcher>();
+  central->AddClient(searcher);
+  Place(BleGadget::NewerDevice("force", "Force"));
+  EXPECT_THAT(searcher->signals, ElementsAre(-50));
+}
+
 TEST_F(Scanning, AnObserverThatAnEarlierOneRemovesIsNotCalled) {
   struct Remover : BLECentralClientProtocol {
     void CentralDidDetectAdvertisingStateChange(const PeripheralPtr&) override {

@@ -35,6 +35,12 @@ std::optional<double> NumberIn(const QORDictionary& metaData, const char* key) {
   return value ? std::optional(value->GetDouble()) : std::nullopt;
 }
 
+// Other advertisements say nothing about a device's signal or state.
+bool CountsAsHeard(const BLEPeripheral& peripheral,
+                   const BLEAdvertisementPacketData& advertisement) {
+  return advertisement._manufacturerData || IsHeartRateMonitorName(peripheral.Name());
+}
+
 }  // namespace
 
 bool IsHeartRateMonitorName(const std::string& name) {
@@ -274,27 +280,35 @@ PeripheralPtr BLECentral::MeetStranger(const qor::ble_event::Advertisement& even
     return nullptr;
   }
   const auto peripheral = std::make_shared<BLEPeripheral>(*this, name, event.identifier);
-  AdmitNewPeripheral(peripheral, advertisement);
+  AdmitNewPeripheral(peripheral, advertisement, event.rssi);
   return peripheral;
 }
 
 void BLECentral::AdmitNewPeripheral(const PeripheralPtr& peripheral,
-                                    const BLEAdvertisementPacketData& advertisement) {
+                                    const BLEAdvertisementPacketData& advertisement, double rssi) {
   {
     qor::MutexLock lock(mMutex);
     mByIdentifier[peripheral->Identifier()].peripheral = peripheral;
     mDiscoveredPeripherals.push_back(peripheral);
   }
+  // Before the clients give it its type: from then on a search on another thread finds it.
+  if (CountsAsHeard(*peripheral, advertisement))
+    NoteSignal(*peripheral, rssi, advertisement._isConnectable);
   ZDKLogging::LogString("### Discovered peripheral with Name: \"%s\" and Identifier: \"%s\" ...",
                         peripheral->Name().c_str(), peripheral->Identifier().c_str());
   PerformActionOnClients(
       [&](auto& client) { client.CentralDidDiscoverNewPeripheral(peripheral, advertisement); });
 }
 
+void BLECentral::NoteSignal(BLEPeripheral& peripheral, double rssi, bool connectable) {
+  peripheral.SetRSSI(rssi);
+  SetAdvertisingTime(peripheral, connectable ? QORDate::OSGetCurrentEpochSeconds() : 0);
+}
+
 void BLECentral::ProcessAdvertisement(const PeripheralPtr& peripheral,
                                       const BLEAdvertisementPacketData& advertisement,
                                       double rssi) {
-  if (!advertisement._manufacturerData && !IsHeartRateMonitorName(peripheral->Name())) return;
+  if (!CountsAsHeard(*peripheral, advertisement)) return;
   const bool connectable = advertisement._isConnectable;
   if (peripheral->IsInUse()) {
     if (connectable) {
@@ -305,13 +319,12 @@ void BLECentral::ProcessAdvertisement(const PeripheralPtr& peripheral,
     return;
   }
 
-  peripheral->SetRSSI(rssi);
+  NoteSignal(*peripheral, rssi, connectable);
   if (GUtils::WantsTrace(7)) {
     ZDKLogging::LogString("### Peripheral %s has an RSSI = %s and _isConnectable = %d",
                           peripheral->Name().c_str(), qor::FormatDouble(rssi, 6).c_str(),
                           connectable);
   }
-  SetAdvertisingTime(*peripheral, connectable ? QORDate::OSGetCurrentEpochSeconds() : 0);
   const bool changed = connectable
                            ? peripheral->ChangeState(State::kUnavailable, State::kAvailable)
                            : peripheral->ChangeState(State::kAvailable, State::kUnavailable);

@@ -137,7 +137,9 @@ class BLECentral : public QORClientMessaging<BLECentralClientProtocol>,
   PeripheralPtr MeetStranger(const qor::ble_event::Advertisement& event,
                              BLEAdvertisementPacketData& advertisement);
   void AdmitNewPeripheral(const PeripheralPtr& peripheral,
-                          const BLEAdvertisementPacketData& advertisement) EXCLUDES(mMutex);
+                          const BLEAdvertisementPacketData& advertisement, double rssi)
+      EXCLUDES(mMutex);
+  void NoteSignal(BLEPeripheral& peripheral, double rssi, bool connectable) EXCLUDES(mMutex);
   void ProcessAdvertisement(const PeripheralPtr& peripheral,
                             const BLEAdvertisementPacketData& advertisement, double rssi);
   void PruneStalePeripherals() EXCLUDES(mMutex);
