@@ -76,7 +76,6 @@ class SensorMethods : public Test {
     SensorWorld::Instance()->AddDriver(driver);
     device->UpdateInfo([](DeviceInfo& info) { info.orderCode = "LINK"; });
     device->SetLiveReadoutRefreshRate(50);
-    device->SetLockTimeoutMs(30'000);
   }
 
   void Plug(int autoId) {
