@@ -71,8 +71,8 @@ class Device : public FiniteCollectable,
   // Null unless a device that still has an owner lies at the address.
   static std::shared_ptr<Device> LookupDevicePtr(Device* device);
 
-  // Marks a scope on a thread that disconnecting waits for, such as a library's. A device that loses
-  // its last owner there is disconnected and deleted on another thread.
+  // Marks a scope on a thread that disconnecting waits for, such as a library's. A device that
+  // loses its last owner there is disconnected and deleted on another thread.
   class BorrowingThread {
    public:
     BorrowingThread() { ++tScopes; }
