@@ -28,9 +28,8 @@ CalcCellChanges::const_iterator CalcCellChanges::const_iterator::operator++(int)
 bool CalcCellChanges::Expand(Block& block, Row first, Row last) {
   if (block.first > last + 1 || block.second + 1 < first) return false;
   if (first > last || block.first > block.second) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "unexpected block configuration b1 %lu-%lu, b2 %lu-%lu", block.first,
-                           block.second, first, last);
+    Log(LogLevel::kWarning, "unexpected block configuration b1 %lu-%lu, b2 %lu-%lu", block.first,
+        block.second, first, last);
     return false;
   }
   block = {std::min(block.first, first), std::max(block.second, last)};

@@ -96,8 +96,7 @@ Expression Parse(const Var& node, unsigned long depth) {
 Expression ConvertExpression(const Var& parsed) {
   const Var root = parsed.is_array() ? VarArray(parsed).Get(0) : parsed;
   const Expression expression = Parse(VarDictionary(root).Get("expr"), 0);
-  if (Logger::Instance().GetDomainLevel("NM") >= LogLevel::kDebug)
-    Log("Got expression:\t\t\t%s\n", expression.Description().c_str());
+  if (WouldLog()) Log("Got expression:\t\t\t%s\n", expression.Description().c_str());
   return expression;
 }
 

@@ -237,7 +237,7 @@ double Context::GetVariable(const std::string& name) const {
 }
 
 void Context::LogError(const char* text) {
-  if (mLoggedErrors.insert(text).second) Logger::Instance().Log("NM", LogLevel::kError, "%s", text);
+  if (mLoggedErrors.insert(text).second) Log(LogLevel::kError, "%s", text);
 }
 
 double Context::DrawReal() {
@@ -277,9 +277,8 @@ void Context::AdjustChangesForNans(CalcCellChanges& changes,
     size_t newLast = last;
     for (size_t needed = empty; newLast + 1 < mRowCount && needed > 0;)
       needed -= !isEmpty[++newLast];
-    Logger::Instance().Log("NM", LogLevel::kTrace,
-                           "have %zu NANs in range, expanding changes from %zu, %zu to %zu, %zu",
-                           empty, first, last, newFirst, newLast);
+    Log(LogLevel::kTrace, "have %zu NANs in range, expanding changes from %zu, %zu to %zu, %zu",
+        empty, first, last, newFirst, newLast);
     changes.AddBlock(newFirst, newLast);
   }
   mOutermost = isOutermost;
@@ -352,8 +351,7 @@ class ColumnReader {
   std::shared_ptr<ColumnValues> operator()(CalcCellChanges& changes, Context& context) const {
     const auto found = context.mColumns.find(mGroupId);
     if (found == context.mColumns.end() || !found->second) {
-      Logger::Instance().Log("NM", LogLevel::kError,
-                             "Could not find column with groupId \"%u\" in map", mGroupId);
+      Log(LogLevel::kError, "Could not find column with groupId \"%u\" in map", mGroupId);
       return std::make_shared<ColumnValuesVector>();
     }
     std::vector<double> values(changes.GetRowCount());

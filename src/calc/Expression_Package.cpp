@@ -8,7 +8,7 @@
 
 using qor::Expression;
 using qor::FunctionCall;
-using qor::Logger;
+using qor::Log;
 using qor::LogLevel;
 using qor::SymbolType;
 using qor::Evaluation::_Solution;
@@ -163,8 +163,7 @@ void ExpressionPackage::SetColumnForId(unsigned groupId, std::shared_ptr<ColumnV
 
 bool ExpressionPackage::IsComputable(bool log) const {
   const auto fail = [log](const std::string& reason) {
-    if (log)
-      Logger::Instance().Log("NM", LogLevel::kDebug, "Solution not computable: " + reason + "\n");
+    if (log) Log("Solution not computable: %s\n", reason.c_str());
     return false;
   };
   const auto isMissing = [](const auto& bindings) {
@@ -221,9 +220,8 @@ int32_t ExpressionPackage::NumberOfDependentCells() const {
   const bool isBound = std::all_of(mColumnGroupIds.begin(), mColumnGroupIds.end(),
                                    [this](unsigned id) { return mColumns.count(id) > 0; });
   if (!isBound) {
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: ids size %zu, col size %zu (%s)",
-                           "NumberOfDependentCells", __LINE__, mColumnGroupIds.size(),
-                           mColumns.size(), mExpression.Description().c_str());
+    Log(LogLevel::kWarning, "%s, %d: ids size %zu, col size %zu (%s)", "NumberOfDependentCells",
+        __LINE__, mColumnGroupIds.size(), mColumns.size(), mExpression.Description().c_str());
     return 0;
   }
   Context context(mColumns, mCoefficients, mVariables, 1, nullptr, mExperimentId);

@@ -81,7 +81,7 @@ std::vector<uint32_t> CalcChangeSet::Sort() const {
   std::vector<uint32_t> order;
   std::set<uint32_t> placed;
   const auto fail = [](std::vector<uint32_t> ids, const std::string& message) {
-    Logger::Instance().Log("NM", LogLevel::kError, message);
+    qor::Log(LogLevel::kError, "%s", message.c_str());
     throw circular_dependency(std::move(ids), message);
   };
 
@@ -227,8 +227,7 @@ bool CalcChangeSet::ReadsItself(const CalcStore& store) const {
                                ? mDataSet->World().IsComputedFromItself(groupId)
                                : std::ranges::count(equation->GetInputGroups(), groupId) != 0;
   if (readsItself)
-    Logger::Instance().Log("NM", LogLevel::kError, "%s%u and %u", kCircular, store.GetColumnId(),
-                           store.GetColumnId());
+    qor::Log(LogLevel::kError, "%s%u and %u", kCircular, store.GetColumnId(), store.GetColumnId());
   return readsItself;
 }
 
@@ -282,16 +281,14 @@ void CalcChangeSet::Update() {
   for (const uint32_t id : order) {
     const auto entry = mChanges.find(id);
     if (entry == mChanges.end()) {
-      Logger::Instance().Log("NM", LogLevel::kWarning, "Could not lookup changes for column %u",
-                             id);
+      qor::Log(LogLevel::kWarning, "Could not lookup changes for column %u", id);
       continue;
     }
     StoreChanges& changes = entry->second;
     try {
       UpdateColumn(changes, Calculated(changes.GetStore()), std::ranges::binary_search(cycles, id));
     } catch (const std::exception& error) {
-      Logger::Instance().Log("NM", LogLevel::kError, "Could not compute column %u: %s", id,
-                             error.what());
+      qor::Log(LogLevel::kError, "Could not compute column %u: %s", id, error.what());
     }
   }
   Trace("CalcChangeSet::Update(): Changes update took %.1f ms.", stopwatch.Milliseconds());
@@ -301,20 +298,19 @@ void CalcChangeSet::Update() {
 }
 
 void CalcChangeSet::Log() const {
-  Logger& logger = Logger::Instance();
-  if (mChanges.empty() || logger.GetDomainLevel("NM") < LogLevel::kDebug) return;
+  if (mChanges.empty() || !WouldLog()) return;
 
-  logger.Log("NM", LogLevel::kDebug, "%s ----------------- start -----------------", "Log");
+  qor::Log("%s ----------------- start -----------------", "Log");
   std::vector<uint32_t> cycles;
   const std::vector<uint32_t> order = SortWithCycles(cycles);
   std::string line = "Evaluation order: ";
   for (const uint32_t id : order) line += std::to_string(id) + " ";
-  logger.Log("NM", LogLevel::kDebug, line);
+  qor::Log(line);
   for (const uint32_t id : order) {
-    logger.Log("NM", LogLevel::kDebug, "  CalcChangeSet: col %u", id);
+    qor::Log("  CalcChangeSet: col %u", id);
     mChanges.at(id).Log();
   }
-  logger.Log("NM", LogLevel::kDebug, "%s ----------------- end -----------------", "Log");
+  qor::Log("%s ----------------- end -----------------", "Log");
 }
 
 }  // namespace qor

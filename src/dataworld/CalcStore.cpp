@@ -48,7 +48,7 @@ bool IsSame(double a, double b) {
 
 bool HasValues(const std::shared_ptr<Evaluation::ColumnValues>& values) {
   if (values && values->size()) return true;
-  Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
+  Log(LogLevel::kError, "%s, %d: zero size return", __func__, __LINE__);
   return false;
 }
 
@@ -119,8 +119,8 @@ CalcStoreEq::CalcStoreEq(QorUdmEqType type, const Expression& expression, uint32
     : mEqType(type) {
   const Evaluation::Error* error = mPackage.SetExpression(expression);
   if (error && !expression.IsEmpty())
-    Logger::Instance().Log("NM", LogLevel::kError, "Got error when setting custom expression: %s",
-                           error->GetMessage().c_str());
+    Log(LogLevel::kError, "Got error when setting custom expression: %s",
+        error->GetMessage().c_str());
   mPackage.SetExperimentId(experimentId);
   CollectInputGroups();
 }
@@ -239,8 +239,8 @@ void CalcStore::SetEquation(const CalcStoreEq& equation, StoreCollection& dataSe
 void CalcStore::SetColumnType(bool text) {
   if (!qor_udm_datacolumn_set_data_type(GetDocumentId(), GetColumnId(),
                                         text ? kQorUdmDataText : kQorUdmDataNumeric))
-    Logger::Instance().Log("NM", LogLevel::kWarning, "Could not change column %u to %s",
-                           GetColumnId(), text ? "text" : "numeric");
+    Log(LogLevel::kWarning, "Could not change column %u to %s", GetColumnId(),
+        text ? "text" : "numeric");
 }
 
 void CalcStore::SetDependentColumn(int index, uint32_t columnId, uint32_t groupId) {
@@ -268,11 +268,6 @@ void CalcStore::Clear() {
 QorUdmEqType CalcStore::GetEquationType() const {
   const auto equation = GetEquation();
   return equation ? equation->GetType() : QorUdmEqType{};
-}
-
-bool CalcStore::ReadsDataSets() const {
-  const auto equation = GetEquation();
-  return equation && equation->ReadsDataSets();
 }
 
 bool CalcStore::ReturnsDatasetIds() const {
@@ -310,7 +305,7 @@ bool CalcStore::SetData(const std::vector<double>& values, uint32_t firstRow) {
 }
 
 bool CalcStore::SetData(uint32_t dataSetId, uint32_t row) {
-  Logger::Instance().Log("NM", LogLevel::kDebug, "setting ds name @%u for %u", row, dataSetId);
+  Log("setting ds name @%u for %u", row, dataSetId);
   UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> info;
   info->mask = kQorUdmDatasetName;
   if (!dataSetId || !qor_udm_dataset_get_info(GetDocumentId(), dataSetId, &*info)) return false;
@@ -358,9 +353,8 @@ std::shared_ptr<Evaluation::ColumnValues> CalcStore::ComputeForValues(
     auto result = Bind(equation, dataSet).ComputeForValues(columns);
     if (result && result->size()) return result;
   } catch (const std::exception& error) {
-    Logger::Instance().Log("NM", LogLevel::kError,
-                           "Could not compute a single value of column %u: %s", GetColumnId(),
-                           error.what());
+    Log(LogLevel::kError, "Could not compute a single value of column %u: %s", GetColumnId(),
+        error.what());
   }
   return nullptr;
 }
@@ -411,8 +405,7 @@ bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
   try {
     done = ComputeFormula(*equation, rows, *dataSet);
   } catch (const std::exception& error) {
-    Logger::Instance().Log("NM", LogLevel::kError, "Could not compute column %u: %s", GetColumnId(),
-                           error.what());
+    Log(LogLevel::kError, "Could not compute column %u: %s", GetColumnId(), error.what());
   }
   if (!done) {
     StoreNothing(changes, *dataSet);
@@ -507,9 +500,8 @@ bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellC
   for (const uint32_t columnId : equation.GetColumnIds()) {
     inputs.push_back(dataSet.GetDataStore(columnId));
     if (!inputs.back())
-      Logger::Instance().Log("NM", LogLevel::kWarning,
-                             "%s, %d: failed to resolve column %u in dataset %u", "ComputeAndStore",
-                             __LINE__, columnId, dataSet.GetId());
+      Log(LogLevel::kWarning, "%s, %d: failed to resolve column %u in dataset %u",
+          "ComputeAndStore", __LINE__, columnId, dataSet.GetId());
   }
   for (const auto& [first, last] : changes.GetBlocks()) {
     const size_t count = last - first + 1;
@@ -529,8 +521,7 @@ bool CalcStore::ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellC
 }
 
 void CalcStore::ReplaceNames(std::span<const double> dataSetIds, CalcCellChanges& changes) {
-  Logger::Instance().Log("NM", LogLevel::kDebug, "have %lu values for <%d,%d>", dataSetIds.size(),
-                         0, static_cast<int>(dataSetIds.size()) - 1);
+  Log("have %lu values for <%d,%d>", dataSetIds.size(), 0, static_cast<int>(dataSetIds.size()) - 1);
   for (uint32_t row = 0; row < dataSetIds.size(); ++row)
     if (SetData(SaturateCast<uint32_t>(dataSetIds[row]), row)) changes.AddBlock(row, row);
 }

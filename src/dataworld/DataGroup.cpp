@@ -134,8 +134,8 @@ void DataGroup::SetName(const std::string& name, bool defer, bool notifyOnly) {
   if (!GetParams()->allowDuplicateName) {
     const auto other = mWorld.GetGroups().GetGroupByName(name);
     if (other && other->GetGroupId() != mGroupId) {
-      Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: name '%s' already used by group %u",
-                             __func__, __LINE__, name.c_str(), other->GetGroupId());
+      Log(LogLevel::kError, "%s, %d: name '%s' already used by group %u", __func__, __LINE__,
+          name.c_str(), other->GetGroupId());
       return;
     }
   }

@@ -132,22 +132,21 @@ bool DataWorld::ChangeSensorUnit(uint32_t sensorId, const std::string& unit) {
 }
 
 bool DataWorld::ChangeColumnName(uint32_t columnId, const std::string& name) {
-  Logger& logger = Logger::Instance();
   const auto latest = GetLatestStoreCollection();
   const auto store = latest ? latest->GetDataStore(columnId) : nullptr;
   if (!store) {
-    logger.Log("NM", LogLevel::kError, "%s, %d: no store for col %u", __func__, __LINE__, columnId);
+    Log(LogLevel::kError, "%s, %d: no store for col %u", __func__, __LINE__, columnId);
     return false;
   }
   const auto& group = store->GetGroup();
   if (!group) {
-    logger.Log("NM", LogLevel::kError, "%s, %d: no group for col %u", __func__, __LINE__, columnId);
+    Log(LogLevel::kError, "%s, %d: no group for col %u", __func__, __LINE__, columnId);
     return false;
   }
   const auto other = mGroups.GetGroupByName(name);
   if (!group->GetParams()->allowDuplicateName && other && other != group) {
-    logger.Log("NM", LogLevel::kError, "%s, %d: Name '%s' already used by group %u", __func__,
-               __LINE__, name.c_str(), other->GetGroupId());
+    Log(LogLevel::kError, "%s, %d: Name '%s' already used by group %u", __func__, __LINE__,
+        name.c_str(), other->GetGroupId());
     return false;
   }
   Log("%s: changing column name to %s", __func__, name.c_str());

@@ -94,9 +94,8 @@ std::string CoefficientText(double value) {
 
 bool HasEnough(const char* what, size_t got, size_t required) {
   if (got >= required) return true;
-  Logger::Instance().Log("NM", LogLevel::kError,
-                         "DataWorld::MakeExpression, %d: got %lu %s, required %lu", __LINE__, got,
-                         what, required);
+  Log(LogLevel::kError, "DataWorld::MakeExpression, %d: got %lu %s, required %lu", __LINE__, got,
+      what, required);
   return false;
 }
 
@@ -121,25 +120,22 @@ std::string Fill(std::string_view text, const DataGroupParams& params) {
 }  // namespace
 
 std::string DataWorld::MakeExpression(const DataGroupParams& params) {
-  Logger& logger = Logger::Instance();
   const auto type = static_cast<uint32_t>(params.calcEquation);
-  logger.Log("NM", LogLevel::kDebug, "%s, %d: type %u", __func__, __LINE__, type);
+  Log("%s, %d: type %u", __func__, __LINE__, type);
   if (params.calcEquation == CalcStoreEq::kCustom) return params.calcCustomEquation;
   if (params.calcEquation == CalcStoreEq::kCenterOfMass) return "";
 
   std::string text;
   const auto formula = std::ranges::find(kFormulas, type, &Formula::type);
   if (formula == std::end(kFormulas)) {
-    logger.Log("NM", LogLevel::kError, "%s, %d: unhandled expression type %u", __func__, __LINE__,
-               type);
+    Log(LogLevel::kError, "%s, %d: unhandled expression type %u", __func__, __LINE__, type);
   } else {
     if (!HasEnough("groups", params.calcDependentGroups.size(), formula->groups) ||
         !HasEnough("coeffs", params.calcCoefficients.size(), formula->coefficients))
       return "";
     text = Fill(formula->text, params);
   }
-  logger.Log("NM", LogLevel::kDebug, "%s, %d: generated eq is '%s'", __func__, __LINE__,
-             text.c_str());
+  Log("%s, %d: generated eq is '%s'", __func__, __LINE__, text.c_str());
   return text;
 }
 

@@ -38,9 +38,8 @@ uint32_t DataWorld::CreateColumnGroup(const DataGroupParams& params, uint32_t si
   const auto sibling = siblingColumnId ? FindStoreForColumn(siblingColumnId, &target) : nullptr;
   if (!target) target = GetLatestStoreCollection();
   if (!target) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "%s, %d: cannot create group without storecollection", __func__,
-                           __LINE__);
+    Log(LogLevel::kWarning, "%s, %d: cannot create group without storecollection", __func__,
+        __LINE__);
     return 0;
   }
 
@@ -146,9 +145,8 @@ bool DataWorld::UpdateGroupCalcParams(uint32_t groupId, const DataGroupParams& p
     if (FindStoreForColumn(columnId, &dataSet)) {
       dataSet->UpdateCalcStoreEq(static_cast<int>(columnId), complete);
     } else {
-      Logger::Instance().Log("NM", LogLevel::kWarning,
-                             "%s, %d: Failed to get store collection for colId %u", __func__,
-                             __LINE__, columnId);
+      Log(LogLevel::kWarning, "%s, %d: Failed to get store collection for colId %u", __func__,
+          __LINE__, columnId);
       done = false;
     }
   }

@@ -44,7 +44,7 @@ bool IsOlder(const DataWorldHost& host, const std::array<FixedIn, kCount>& versi
 }
 
 void LogColumn(LogLevel level, const char* problem, uint32_t columnId) {
-  Logger::Instance().Log("NM", level, "%s, %d: %s %u", "LoadDocument", __LINE__, problem, columnId);
+  Log(level, "%s, %d: %s %u", "LoadDocument", __LINE__, problem, columnId);
 }
 
 // Reads a column's record, hands it to `use` and releases it.
@@ -84,8 +84,8 @@ std::optional<std::string> WithGroupIds(std::string_view text,
     const uint32_t groupId = group == groups.end() ? 0 : group->second;
     Log("name '%s' @ %lu,%lu, found id %u", std::string(name).c_str(), open + 1, close, groupId);
     if (!groupId) {
-      Logger::Instance().Log("NM", LogLevel::kError, "%s, %d: failed to translate group name '%s'",
-                             "LoadDocument", __LINE__, std::string(name).c_str());
+      Log(LogLevel::kError, "%s, %d: failed to translate group name '%s'", "LoadDocument", __LINE__,
+          std::string(name).c_str());
       return std::nullopt;
     }
     result += text.substr(place, open + 1 - place);
@@ -284,8 +284,7 @@ void DataWorld::AnnounceGraphs(uint32_t documentId) const {
   constexpr uint32_t kGraphs = 0x01000000;
   const auto delegate = mDelegate.Lock();
   if (!delegate || !(mHost.GetSubset().Flags() & kGraphs)) return;
-  Logger::Instance().Log("NM", LogLevel::kNote, "%s, %d: importing graphs", "LoadDocument",
-                         __LINE__);
+  Log(LogLevel::kNote, "%s, %d: importing graphs", "LoadDocument", __LINE__);
   const uint32_t count = qor_udm_page_graph_count(documentId);
   for (uint32_t i = 0; i < count; ++i)
     delegate->OnGraphUpdated(qor_udm_page_graph_get_nth(documentId, i), i);

@@ -113,8 +113,7 @@ bool SensorStore::HoldsSingleValue() const {
 
 void SensorStore::WarnAboutSingleValue() const {
   const std::string name = GetGroup() ? GetGroup()->GetParams()->name : "";
-  Logger::Instance().Log("NM", LogLevel::kWarning, "Sensor column '%s' can hold only one value",
-                         name.c_str());
+  Log(LogLevel::kWarning, "Sensor column '%s' can hold only one value", name.c_str());
 }
 
 void SensorStore::ConvertToCellUnit(std::span<double> values) const {

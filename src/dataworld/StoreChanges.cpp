@@ -14,9 +14,8 @@ void StoreChanges::AddTriggerStore(std::shared_ptr<DataStore> store) {
 StoreChanges& StoreChanges::operator+=(const StoreChanges& other) {
   if (mStore->GetDocumentId() != other.mStore->GetDocumentId() ||
       mStore->GetColumnId() != other.mStore->GetColumnId()) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "Attempting to join cell chages for different columns (%u x %u)",
-                           mStore->GetColumnId(), other.mStore->GetColumnId());
+    qor::Log(LogLevel::kWarning, "Attempting to join cell chages for different columns (%u x %u)",
+             mStore->GetColumnId(), other.mStore->GetColumnId());
     return *this;
   }
   *this << other;
@@ -25,14 +24,11 @@ StoreChanges& StoreChanges::operator+=(const StoreChanges& other) {
 }
 
 void StoreChanges::Log() const {
-  Logger& logger = Logger::Instance();
   if (const auto calculated = std::dynamic_pointer_cast<CalcStore>(mStore))
-    logger.Log("NM", LogLevel::kDebug, "    equation %u", calculated->GetEquationType());
-  for (const auto& entry : mTriggerStores)
-    logger.Log("NM", LogLevel::kDebug, "      trigger col %u", entry.first);
-  logger.Log("NM", LogLevel::kDebug, "    CalcCellChanges:");
-  for (const auto& [first, last] : GetBlocks())
-    logger.Log("NM", LogLevel::kDebug, "      rows <%lu,%lu>", first, last);
+    qor::Log("    equation %u", calculated->GetEquationType());
+  for (const auto& entry : mTriggerStores) qor::Log("      trigger col %u", entry.first);
+  qor::Log("    CalcCellChanges:");
+  for (const auto& [first, last] : GetBlocks()) qor::Log("      rows <%lu,%lu>", first, last);
 }
 
 }  // namespace qor

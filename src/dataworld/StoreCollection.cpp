@@ -29,7 +29,7 @@ StoreCollection::StoreCollection(DataWorld& world, uint32_t dataSetId, int conte
       mIndex(std::make_shared<const ColumnIndex>()) {}
 
 StoreCollection::~StoreCollection() {
-  Logger::Instance().Log("NM", LogLevel::kDebug, "StoreCollection %u destroyed", mDataSetId);
+  Log("StoreCollection %u destroyed", mDataSetId);
 }
 
 void StoreCollection::Uninit() {
@@ -38,9 +38,7 @@ void StoreCollection::Uninit() {
     MutexLock lock(mPendingMutex);
     dropped.swap(mPending);
   }
-  if (dropped)
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: pending CC changes on uninit",
-                           __func__, __LINE__);
+  if (dropped) Log(LogLevel::kWarning, "%s, %d: pending CC changes on uninit", __func__, __LINE__);
 }
 
 uint32_t StoreCollection::GetDocumentId() const {

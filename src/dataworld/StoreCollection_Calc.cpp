@@ -128,15 +128,14 @@ void StoreCollection::GetCalcChangeSet(CalcChangeSet& changes) const {
     const auto trigger = std::move(triggers.back());
     triggers.pop_back();
     const bool isFinal = changes.IsFinal(trigger->GetColumnId());
-    Logger::Instance().Log("NM", LogLevel::kTrace, "%s, %d: getting changes for trigger group %u",
-                           __func__, __LINE__, trigger->GetGroupId());
+    Log(LogLevel::kTrace, "%s, %d: getting changes for trigger group %u", __func__, __LINE__,
+        trigger->GetGroupId());
 
     for (const size_t position : index->GetDependents(*trigger)) {
       const auto& [store, equation] = index->GetCalculated()[position];
       if (!isFinal && equation->UpdateOnEndOfCollectionOnly()) continue;
       const uint32_t columnId = store->GetColumnId();
-      Logger::Instance().Log("NM", LogLevel::kTrace, "%s, %d: processing col %u", __func__,
-                             __LINE__, columnId);
+      Log(LogLevel::kTrace, "%s, %d: processing col %u", __func__, __LINE__, columnId);
 
       const bool isNew = !changes.GetChanges().contains(columnId);
       const bool becomesFinal = isFinal && !changes.IsFinal(columnId);

@@ -368,16 +368,14 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
     _QorUdmDatacolumnInfo dependent;
     dependent.mask = kQorUdmColumnDataType;  // the group comes with every request
     if (!qor_udm_datacolumn_get_info(documentId, dependentId, &dependent)) {
-      Logger::Instance().Log("NM", LogLevel::kWarning, "Failed to query dependent column %u",
-                             dependentId);
+      Log(LogLevel::kWarning, "Failed to query dependent column %u", dependentId);
       continue;
     }
     qor_udm_datacolumn_info_destroy(&dependent);
     if (dependent.group_id) {
       params.calcDependentGroups.push_back(dependent.group_id);
     } else {
-      Logger::Instance().Log("NM", LogLevel::kWarning, "Dependent column %u has no group",
-                             dependentId);
+      Log(LogLevel::kWarning, "Dependent column %u has no group", dependentId);
     }
   }
   params.calcCustomEquation =
@@ -717,17 +715,15 @@ void StoreCollection::UpdatePhotogateCoeffs() {
     });
     if (row == kGateConstants.end()) {
       if (params.sensorMapId.starts_with("CC_QPG_VELOCITY"))
-        Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: could not identify gate variable",
-                               __func__, __LINE__);
+        Log(LogLevel::kWarning, "%s, %d: could not identify gate variable", __func__, __LINE__);
       continue;
     }
     double value = std::numeric_limits<double>::quiet_NaN();
     World().GetConstants().GetInternalConstant(row->constant, mDataSetId, 0, value);
     if (std::isnan(value)) continue;
     if (row->coefficient >= params.calcCoefficients.size()) {
-      Logger::Instance().Log(
-          "NM", LogLevel::kWarning, "%s, %d: Got %lu params, expected at least %d", __func__,
-          __LINE__, params.calcCoefficients.size(), static_cast<int>(row->coefficient) + 1);
+      Log(LogLevel::kWarning, "%s, %d: Got %lu params, expected at least %d", __func__, __LINE__,
+          params.calcCoefficients.size(), static_cast<int>(row->coefficient) + 1);
       continue;
     }
     params.calcCoefficients[row->coefficient] = value;

@@ -90,9 +90,8 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
       stored = sensorStore->SetData(static_cast<uint32_t>(row), data, true);
   }
   if (added == TimeStore::Added::kFailed) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "Dropped a measurement of column %u: its time can't be stored",
-                           sensorStore->GetColumnId());
+    Log(LogLevel::kWarning, "Dropped a measurement of column %u: its time can't be stored",
+        sensorStore->GetColumnId());
     return false;
   }
   if (stored) {
@@ -226,24 +225,20 @@ void StoreCollection::SetSensorData(const std::shared_ptr<Sensor>& sensor,
 }
 
 bool StoreCollection::ImportSensorRemoteData(const std::shared_ptr<Sensor>& sensor) {
-  Logger& logger = Logger::Instance();
   const auto log = sensor->GetRemoteLog();
   if (!log) {
-    logger.Log("NM", LogLevel::kError, "*** Sensor %s's channel is null!",
-               sensor->GetName().c_str());
+    Log(LogLevel::kError, "*** Sensor %s's channel is null!", sensor->GetName().c_str());
     return false;
   }
   const auto measurements = log->GetRemoteData();
   if (measurements.empty()) {
-    logger.Log("NM", LogLevel::kDebug, "*** Sensor %s's remote data buffer is empty!",
-               sensor->GetName().c_str());
+    Log("*** Sensor %s's remote data buffer is empty!", sensor->GetName().c_str());
     return false;
   }
   const auto sensorStore = GetSensorStore(*sensor);
   const auto timeStore = GetTimeStore();
   if (!sensorStore || !timeStore) {
-    logger.Log("NM", LogLevel::kError,
-               "ImportSensorRemoteData() could not find correct data stores.");
+    Log(LogLevel::kError, "ImportSensorRemoteData() could not find correct data stores.");
     return false;
   }
   if (sensorStore->UpdateOfflineOriginData(*sensor))
@@ -331,14 +326,14 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
   const auto store =
       std::dynamic_pointer_cast<EventStore>(GetDataStore(static_cast<uint32_t>(columnId)));
   if (!store) {
-    Logger::Instance().Log("NM", LogLevel::kError, "Invalid EventStore id %d", columnId);
+    Log(LogLevel::kError, "Invalid EventStore id %d", columnId);
     return false;
   }
   const bool numbered = entry.is_undefined() || entry.is_null();
   const uint32_t row = store->AddValue(numbered ? pp::Var(store->GetCount() + 1.0) : entry);
   // An entry that the column can't hold leaves its cell empty, not the row to the next event.
   if (store->GetCount() <= row && !store->SetValue(static_cast<int>(row), pp::Var(), false)) {
-    Logger::Instance().Log("NM", LogLevel::kError, "Failed to add row to EventStore");
+    Log(LogLevel::kError, "Failed to add row to EventStore");
     return false;
   }
   RaiseRowCount(row + 1);

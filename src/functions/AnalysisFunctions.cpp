@@ -37,9 +37,8 @@ bool ReadRowBlock(const Arguments& arguments, Context& context, size_t columns, 
   block = {first, last - first + 1};
   const int64_t total = static_cast<int64_t>(columns) * block.length;
   if (first >= 0 && last >= first && total <= kQorUdmMaxRowsPastEnd) return true;
-  Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: invalid row block <%d,%d> len %lld",
-                         "Compute", __LINE__, static_cast<int>(first), static_cast<int>(last),
-                         static_cast<long long>(block.length));
+  Log(LogLevel::kWarning, "%s, %d: invalid row block <%d,%d> len %lld", "Compute", __LINE__,
+      static_cast<int>(first), static_cast<int>(last), static_cast<long long>(block.length));
   return false;
 }
 
@@ -52,16 +51,15 @@ bool FindColumns(const Evaluation::_Solution& argument, const Context& context,
     return true;
   }
   const auto& symbols = argument.GetExpression().GetSymbols();
-  Logger::Instance().Log("NM", LogLevel::kWarning, "%s, %d: symbol type, %d", "Compute", __LINE__,
-                         symbols.empty() ? -1 : static_cast<int>(symbols[0]->GetType()));
+  Log(LogLevel::kWarning, "%s, %d: symbol type, %d", "Compute", __LINE__,
+      symbols.empty() ? -1 : static_cast<int>(symbols[0]->GetType()));
   return false;
 }
 
 bool HasRows(const CalcCellChanges& changes) {
   if (changes.GetRowCount() > 0) return true;
-  Logger::Instance().Log("NM", LogLevel::kWarning,
-                         "%s, %d: invalid CalcCellChanges, first %d, last %d", "Compute", __LINE__,
-                         changes.FirstRow(), changes.LastRow());
+  Log(LogLevel::kWarning, "%s, %d: invalid CalcCellChanges, first %d, last %d", "Compute", __LINE__,
+      changes.FirstRow(), changes.LastRow());
   return false;
 }
 

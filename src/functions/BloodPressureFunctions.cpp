@@ -296,9 +296,8 @@ std::shared_ptr<const BPCacheEntry> findSystolicAndDiastolic(
   BloodPressureCache& cache = BloodPressureCache::SharedInstance();
   const unsigned experimentId = context.GetExperimentId();
   std::shared_ptr<const BPCacheEntry> entry = cache.Find(experimentId, key);
-  Logger::Instance().Log("NM", LogLevel::kDebug, "%s, %d: %s cached values (exp %u)",
-                         "findSystolicAndDiastolic", __LINE__, entry ? "found" : "no",
-                         experimentId);
+  Log("%s, %d: %s cached values (exp %u)", "findSystolicAndDiastolic", __LINE__,
+      entry ? "found" : "no", experimentId);
   if (entry) return entry;
   const Recording recording(pressures, times);
   if (!times.empty() && recording.row.empty()) Log(LogLevel::kWarning, "Failed to find peak");

@@ -91,7 +91,7 @@ std::vector<double> DigitalFilter::Compute(CalcCellChanges& changes, const Argum
                                            Context& context) const {
   if (mType == FilterType::kTimeDecay) return ComputeDecay(changes, arguments, context);
   if (context.GetRowCount() == 0) {
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s: no data", Identifier().c_str());
+    Log(LogLevel::kWarning, "%s: no data", Identifier().c_str());
     return {kNan};
   }
   if (!HasChangedRows(changes)) return {kNan};
@@ -124,8 +124,7 @@ std::vector<double> DigitalFilter::ComputeDecay(const CalcCellChanges& changes,
                                                 Context& context) const {
   const double timeConstant = ScalarArgument(arguments, 2, context);
   if (timeConstant == 0 || std::isnan(timeConstant)) {
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s: invalid coefficient %f",
-                           Identifier().c_str(), timeConstant);
+    Log(LogLevel::kWarning, "%s: invalid coefficient %f", Identifier().c_str(), timeConstant);
     return {kNan};
   }
   if (!HasChangedRows(changes)) return {kNan};
@@ -133,8 +132,8 @@ std::vector<double> DigitalFilter::ComputeDecay(const CalcCellChanges& changes,
   const SolutionValues x(arguments[1], context);
   const size_t first = changes.GetBlocks().front().first;
   if (x.size() <= first) {
-    Logger::Instance().Log("NM", LogLevel::kWarning, "%s: not enough data, need %zu, have %zu",
-                           Identifier().c_str(), first + 1, x.size());
+    Log(LogLevel::kWarning, "%s: not enough data, need %zu, have %zu", Identifier().c_str(),
+        first + 1, x.size());
     return {kNan};
   }
 

@@ -26,7 +26,7 @@ int32_t FunctionBase::NumberOfDependentCells(const std::vector<Expression>&, Con
 }
 
 double FunctionBase::NotByRow(const char* text) {
-  Logger::Instance().Log("NM", LogLevel::kError, "%s", text);
+  Log(LogLevel::kError, "%s", text);
   return kNan;
 }
 
@@ -67,8 +67,8 @@ double SeriesFunction::Compute(size_t row, const Arguments& arguments, Context& 
 
 bool SeriesFunction::HasChangedRows(const CalcCellChanges& changes) const {
   if (changes.GetRowCount() > 0) return true;
-  Logger::Instance().Log("NM", LogLevel::kWarning, "%s: invalid CalcCellChanges, first %d, last %d",
-                         Identifier().c_str(), changes.FirstRow(), changes.LastRow());
+  Log(LogLevel::kWarning, "%s: invalid CalcCellChanges, first %d, last %d", Identifier().c_str(),
+      changes.FirstRow(), changes.LastRow());
   return false;
 }
 

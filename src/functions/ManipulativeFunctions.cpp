@@ -79,9 +79,8 @@ int32_t ValueFunc::NumberOfDependentCells(const std::vector<Expression>& argumen
   if (arguments.empty()) return 0;
   const double offset = Evaluation::Evaluate(arguments[0])->ComputeOneValue(0, context);
   if (std::isnan(offset)) {
-    Logger::Instance().Log("NM", LogLevel::kWarning,
-                           "expression '%s' is not supported as a value of offset",
-                           arguments[0].Description().c_str());
+    Log(LogLevel::kWarning, "expression '%s' is not supported as a value of offset",
+        arguments[0].Description().c_str());
     return 0;
   }
   return SaturateCast<int32_t>(std::abs(offset));

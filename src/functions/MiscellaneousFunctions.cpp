@@ -117,13 +117,11 @@ std::vector<double> Rate::Compute(CalcCellChanges& changes, const Arguments& arg
   const double delta = std::abs(*last - *first);
   if (std::isnan(settings.interval)) settings.interval = delta / 10;
   if (settings.interval <= 0 || settings.interval > delta) {
-    Logger::Instance().Log("NM", LogLevel::kDebug, "%s, %d: invalid interval %f (delta %f)",
-                           "Compute", __LINE__, settings.interval, delta);
+    Log("%s, %d: invalid interval %f (delta %f)", "Compute", __LINE__, settings.interval, delta);
     return {kNan};
   }
-  Logger::Instance().Log("NM", LogLevel::kDebug,
-                         "%s, %d: interval %f, tMin %f, tMax %f (delta %f), offset %f", "Compute",
-                         __LINE__, settings.interval, *first, *last, delta, settings.offset);
+  Log("%s, %d: interval %f, tMin %f, tMax %f (delta %f), offset %f", "Compute", __LINE__,
+      settings.interval, *first, *last, delta, settings.offset);
 
   // Where windows begin hangs on all those before, so there is no going on from a later row.
   std::vector<double> rates(x.size(), kNan);
