@@ -3,6 +3,9 @@
 // What a data-sharing client sees of an experiment, as JSON text. Document ids name the experiment.
 // One thread at a time may ask for a status.
 
+#pragma GCC visibility push(default)  // the module exports these functions by name
+extern "C" {
+
 // The views of the page, all columns and their data sets, and whether data is being collected. Time
 // stamps say what has changed since an earlier status of the same session. Released with free().
 char* data_get_status(unsigned int document);
@@ -20,3 +23,6 @@ const char* data_stop(unsigned int document);
 
 // Appends a value to the column.
 bool data_set_col(unsigned int document, unsigned int column, double value);
+
+}  // extern "C"
+#pragma GCC visibility pop
