@@ -98,16 +98,35 @@ class VideoAnalysis : public VideoModel {
   // The word for an English one in the names and units of columns.
   std::string GetText(const std::string& key) const;
 
-  // ---- objects and their points
-
   // Adds an object with the columns "X" and "Y", followed by `suffix`, and all that is derived.
   uint32_t CreateObject(const std::string& suffix);
   // Just its two pixel columns.
   uint32_t CreateObjectStores(const std::string& suffix, Pair<uint32_t>& columnIds);
 
   std::vector<uint32_t> GetObjectIds() const;
-  std::vector<VAObject> GetObjects() const;
   bool GetObjectProps(uint32_t objectId, VAObjectProperties& properties) const;
+  void ForEachPixelStore(const std::function<void(const std::shared_ptr<StoreCollection>&,
+                                                  const std::shared_ptr<PixelStore>&)>& use) const;
+
+  // NaN and 0 change nothing. Always true.
+  bool SetOffsetTimeMultiplier(double multiplier);
+
+  uint32_t CreatePolarCoordColumn(const std::string& name, const std::string& unit,
+                                  QorUdmEqType type, uint32_t xColumnId, uint32_t yColumnId);
+  // r and θ with their derivatives.
+  bool CreatePolarCoordColumns(const std::string& suffix, uint32_t xColumnId, uint32_t yColumnId);
+
+  // Objects or their masses have changed.
+  bool UpdateCenterOfMassDependencies();
+  double ComputeCenterOfMass(const std::vector<double>& values) override;
+  bool GetCenterOfMassColumns(_QorUdmCenterOfMassColumns& columns) const;
+  std::string GetScaleUnits() const;
+
+  // ---- offered, but not called here
+
+  // Objects and their points.
+
+  std::vector<VAObject> GetObjects() const;
   // A name renames the object's columns; an empty one keeps the present name.
   bool UpdateObjectProps(uint32_t objectId, VAObjectProperties properties);
 
@@ -122,8 +141,6 @@ class VideoAnalysis : public VideoModel {
   // Also finds the columns of older documents that keep an object as radius and angle.
   std::optional<Pair<std::shared_ptr<PixelStore>>> GetObjectTracePixelStores(
       uint32_t objectId) const;
-  void ForEachPixelStore(const std::function<void(const std::shared_ptr<StoreCollection>&,
-                                                  const std::shared_ptr<PixelStore>&)>& use) const;
 
   // [x, y] for each row, as marked: without scale, origin and rotation.
   pp::VarArray GetSourcePixels(uint32_t objectId) const;
@@ -132,22 +149,16 @@ class VideoAnalysis : public VideoModel {
   bool ChangeObjectTraceColor(uint32_t objectId, const std::string& color);
   bool IsObjectTraceColorColumn(uint32_t columnId) const;
 
-  // ---- time: the column keeps times in the video, and shows them from 0 on, multiplied
+  // Time: the column keeps times in the video, and shows them from 0 on, multiplied.
 
-  // NaN and 0 change nothing. Always true.
-  bool SetOffsetTimeMultiplier(double multiplier);
   // From a shown time to the video's (`toVideo`), or back; false when no row has it.
   bool ConvertVideoTime(bool toVideo, double time, double& result) const;
   pp::VarArray GetFrameTimes() const;
 
-  // ---- derived columns
+  // Derived columns.
 
   uint32_t CreateVelocityColumn(uint32_t sourceColumnId, const std::string& name);
   uint32_t CreateAccelerationColumn(uint32_t sourceColumnId, const std::string& name);
-  uint32_t CreatePolarCoordColumn(const std::string& name, const std::string& unit,
-                                  QorUdmEqType type, uint32_t xColumnId, uint32_t yColumnId);
-  // r and θ with their derivatives.
-  bool CreatePolarCoordColumns(const std::string& suffix, uint32_t xColumnId, uint32_t yColumnId);
 
   // Columns are found again by their equation's type and inputs, whatever they are called by now.
   Coordinate GetTraceCalcColumns(std::shared_ptr<DataStore> position) const;
@@ -164,22 +175,18 @@ class VideoAnalysis : public VideoModel {
   bool DisableAccelerationColumns();
   void SetCoordinateMode(VACoordinateMode mode);
 
-  // ---- the centre of mass
+  // The centre of mass.
 
   // Needs two objects. Both are false when it is on, or off, already.
   bool EnableCenterOfMass(VACenterOfMassColumns& columns);
   bool DisableCenterOfMass();
   bool IsCenterOfMassEnabled() const { return mCenterOfMassEnabled; }
-  // Objects or their masses have changed.
-  bool UpdateCenterOfMassDependencies();
-  double ComputeCenterOfMass(const std::vector<double>& values) override;
 
   uint32_t CreateCenterOfMassColumn(const std::vector<uint32_t>& groupIds, const std::string& name,
                                     const std::string& unit);
-  bool GetCenterOfMassColumns(_QorUdmCenterOfMassColumns& columns) const;
   bool UpdateUDM(const _QorUdmCenterOfMassColumns& columns);
 
-  // ---- scale, origin and rotation: stored in the movie, and applied to the pixel columns
+  // Scale, origin and rotation: stored in the movie, and applied to the pixel columns.
 
   // The length of one pixel; -1 when the movie has no scale.
   static double CalcScaleFactor(const _QorUdmMovieInfo& movie);
@@ -190,7 +197,6 @@ class VideoAnalysis : public VideoModel {
   bool SetVideoScaleUnits(const std::string& units);
   bool SetOrigin(double x, double y);
   bool SetAxisRotation(double radians);
-  std::string GetScaleUnits() const;
 
   // The columns alone.
   bool SetScaleFactor(double factor);
@@ -199,7 +205,7 @@ class VideoAnalysis : public VideoModel {
   bool SetOriginUDM(double x, double y);
   bool SetAxisRotationUDM(double radians);
 
-  // ---- how the video is shown
+  // How the video is shown.
 
   bool SetVideoTrimRange(int startFrame, int endFrame);
   bool SetSelectedVideoFrame(int frame);
