@@ -55,8 +55,8 @@ std::optional<pp::VarArray> Coefficients(const pp::VarDictionary& params) {
 // ---- work
 
 // A method that hands its parameters to an operation of the controller, which may refuse.
-template <class... Arguments>
-auto Command(bool (Controller::*operation)(Arguments...), const char* error) {
+template <class Storey, class... Arguments>
+auto Command(bool (Storey::*operation)(Arguments...), const char* error) {
   return [operation, error](const InExperiment& in, Arguments... arguments) {
     return DoneOr((in.Controller().*operation)(arguments...), error);
   };

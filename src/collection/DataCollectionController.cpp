@@ -1,13 +1,10 @@
 #include "src/collection/DataCollectionController.h"
 
-#include <exception>
 #include <stdexcept>
-#include <thread>
 #include <utility>
 
 #include "src/calc/Expression_App.h"
 #include "src/collection/DeviceManager.h"
-#include "src/collection/Notification.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
@@ -36,20 +33,6 @@ void AddDataSharingSource(unsigned documentId, const pp::VarDictionary& params) 
 
 }  // namespace
 
-void PostWork(const pp::MessageLoop& loop, std::function<void()> work) {
-  if (pp::MessageLoop::GetCurrent() == loop) {
-    work();
-    return;
-  }
-  loop.PostWork([work = std::move(work)] {
-    try {
-      work();
-    } catch (const std::exception& error) {
-      Log(LogLevel::kError, "PostWork task threw an exception: %s", error.what());
-    }
-  });
-}
-
 std::shared_ptr<DataCollectionController> DataCollectionController::Create(
     const pp::MessageLoop& loop, Experiment& experiment) {
   return std::make_shared<DataCollectionController>(loop, experiment);
@@ -57,56 +40,29 @@ std::shared_ptr<DataCollectionController> DataCollectionController::Create(
 
 DataCollectionController::DataCollectionController(const pp::MessageLoop& loop,
                                                    Experiment& experiment)
-    : mExperiment(experiment),
-      mMessageLoop(loop),
-      mDataCollection(experiment),
-      mReplayEngine(experiment) {
-  mRowThread = std::thread(&DataCollectionController::UpdatedRowsThreadFunc, this);
-}
+    : DeviceControl(loop, experiment) {}
 
 DataCollectionController::~DataCollectionController() {
   Log(LogLevel::kNote, "~DataCollectionController()");
   StopRowThread();
 }
 
-std::shared_ptr<DataCollectionController> DataCollectionController::shared_from_this() {
-  auto owner = mExperiment.weak_from_this().lock();
-  return owner ? std::shared_ptr<DataCollectionController>(std::move(owner), this) : nullptr;
-}
-
 bool DataCollectionController::Init() {
-  const auto self = shared_from_this();
+  const auto self = std::static_pointer_cast<DataCollectionController>(shared_from_this());
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), self);
   mDataCollection.SetDelegate(self);
-  DataWorld& world = mExperiment.GetDataWorld();
-  world.SetDelegate(self);
-  world.SetRowReporter(self);
-  world.SetSensorFinder([](uint32_t id) { return SensorWorld::Instance()->GetSensorById(id); });
+  mExperiment.GetDataWorld().SetSensorFinder(
+      [](uint32_t id) { return SensorWorld::Instance()->GetSensorById(id); });
   DeviceManager::Instance()->AddDelegate(self);
-  mReplayEngine.SetDelegate(self);
+  Observe(self);
   return true;
 }
 
 void DataCollectionController::Uninit() {
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), nullptr);
   mDataCollection.SetDelegate({});
-  mExperiment.GetDataWorld().SetDelegate({});
-  mExperiment.GetDataWorld().SetRowReporter({});
   DeviceManager::Instance()->RemoveDelegate(*this);
-  mReplayEngine.SetDelegate({});
-  // A device's thread may be in the middle of a report. That must be out before the closing is.
-  mClosed = true;
-  while (mSenders > 0) std::this_thread::yield();
-}
-
-void DataCollectionController::Notify(const char* method, pp::VarDictionary params) const {
-  params.Set("experimentId", Id(mExperiment.GetId()));
-  struct Sender {
-    explicit Sender(std::atomic<int>& senders) : count(senders) { ++count; }
-    ~Sender() { --count; }
-    std::atomic<int>& count;
-  } sender(mSenders);
-  if (!mClosed) SendNotification(method, params);
+  EndReports();
 }
 
 // ---- the life of an experiment
@@ -147,7 +103,7 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
     SettingsChanged();
   }
   Log("DataCollectionController::ExperimentStarting: END%s", isEmpty ? " (empty)" : "");
-  mLoadingExperiment = false;
+  EndLoading();
   return true;
 }
 
@@ -168,16 +124,13 @@ void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionTy
 }
 
 bool DataCollectionController::PrepareForImportingExperiment(const pp::VarDictionary& params) {
-  mImportingCsv = params.Get("format").AsString() == "csv";
-  mLoadingExperiment = true;
-  mImportPause.emplace(*this);
+  BeginImport(params.Get("format").AsString() == "csv");
   return true;
 }
 
 bool DataCollectionController::FinishImportingExperiment() {
-  mImportPause.reset();
+  EndImport();
   mDataCollection.LoadSettings();
-  mImportingCsv = false;
   return true;
 }
 
@@ -187,27 +140,25 @@ void DataCollectionController::ExperimentRestored() {
   mHasCollected = false;
   ApplySensorAutoConnect();
   StartDevices();
-  const auto dataSet = GetCurrentDataSet();
+  const auto dataSet = GetStoreCollection();
   if (dataSet && !mSensorAutoConnectDisabled && AddMissingSensorColumns(*dataSet))
     RecomputeCollectionParams(mDataCollection.GetSensors());
-  mLoadingExperiment = false;
+  EndLoading();
 }
 
 void DataCollectionController::ExperimentClosing() {
-  mClosing = true;
+  BeginClosing();
   mDataCollection.StopLocalRun();
   StopRowThread();
   mInExperiment = false;
   const unsigned experimentId = mExperiment.GetId();
   Log("DataCollectionController::ExperimentClosing: BEGIN (experiment Id %u)", experimentId);
   AbandonNewExperiment();
-  mReplayEngine.Disable(false);
-  mDeviceAutoConnect = false;
+  EndReplay();
   // An import that has failed leaves them to the experiment before.
-  if (!mSuspended && !mImportPause) ReleaseDevices();
+  if (!mSuspended && !IsImporting()) ReleaseDevices();
   DismissSensors();
-  mDevices.clear();
-  SetStoreCollection(nullptr);
+  ForgetDevices();
   mExperiment.GetDataWorld().ClearAll();
   ExpressionHelpers::ClearFunctionCaches(experimentId);
   Log("DataCollectionController::ExperimentClosing: END");
@@ -272,6 +223,12 @@ void DataCollectionController::ResumeDevices() {
   for (const auto& device : GetDevices())
     if (device->IsConnected()) UpdateDocumentSourceID(device);
   StartDevices();
+}
+
+void RolligCounterError(std::shared_ptr<DataCollectionController>, double timestamp) {
+  pp::VarDictionary params;
+  params.Set("timestamp", timestamp);
+  SendNotification("rolling-counter-error", params);
 }
 
 }  // namespace qor

@@ -223,14 +223,14 @@ void UpdateGateMeasures(DataWorld& world, const PhotogateTimingParams& params) {
 
 std::shared_ptr<SensorStore> DataCollectionController::FindSensorStore(
     const std::string& key) const {
-  if (const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection())
+  if (const auto dataSet = GetStoreCollection())
     for (const auto& store : dataSet->GetDataStores<SensorStore>())
       if (store->GetSensor() && KeyOf(*store) == key) return store;
   return nullptr;
 }
 
 void DataCollectionController::CheckAutoCalcColumns(std::shared_ptr<TimeStore> timeStore) {
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet || !timeStore) return;
   const SensorStores sensorStores = dataSet->GetDataStores<SensorStore>();
   if (!sensorStores.empty()) RefreshDigitalEventsState(GatesOf(*dataSet));
@@ -239,7 +239,7 @@ void DataCollectionController::CheckAutoCalcColumns(std::shared_ptr<TimeStore> t
 
 void DataCollectionController::CheckAutoCalcColumns(std::shared_ptr<SensorStore> sensorStore,
                                                     std::shared_ptr<DataStore> newStore) {
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   RefreshDigitalEventsState(GatesOf(*dataSet));
   if (!sensorStore->GetSensor() || IsGate(sensorStore)) return;
@@ -297,12 +297,12 @@ void DataCollectionController::SetTimeUnit(StoreCollection& dataSet, QorUdmTimeU
 bool DataCollectionController::MustKeepPhotogateColumns() const {
   if (HasCollectedData() || mDataCollection.IsRunning()) return true;
   // Those of an imported document were never collected here.
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   return dataSet && std::ranges::any_of(dataSet->GetQPGCalcColumns(), GroupHasData);
 }
 
 void DataCollectionController::RemoveDigitalEventsCalcColumns() {
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   if (dataSet && !MustKeepPhotogateColumns()) dataSet->RemoveQPGCalcColumns();
 }
 

@@ -61,16 +61,14 @@ struct BaseColumns {
 
 std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
     const std::string& name) {
-  DataWorld& world = mExperiment.GetDataWorld();
-  auto dataSet = world.GetLatestStoreCollection();
+  auto dataSet = GetStoreCollection();
   if (!dataSet) {
     pp::VarDictionary description;
     description.Set("name", name);
-    dataSet = world.CreateStoreCollection(&description, nullptr);
-    SetStoreCollection(dataSet);
+    dataSet = mExperiment.GetDataWorld().CreateStoreCollection(&description, nullptr);
   }
   if (!dataSet) return nullptr;
-  if ((mExperiment.IsImported() || mLoadingExperiment) &&
+  if ((mExperiment.IsImported() || IsLoading()) &&
       (UsesSensors() || !dataSet->GetStores().empty())) {
     Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
   } else if (mDataCollection.IsRunning()) {

@@ -17,27 +17,12 @@
 namespace qor {
 
 std::shared_ptr<StoreCollection> DataCollectionController::GetStoreCollection() const {
-  MutexLock lock(mStoreCollectionMutex);
-  return mStoreCollection;
-}
-
-void DataCollectionController::SetStoreCollection(std::shared_ptr<StoreCollection> dataSet) {
-  MutexLock lock(mStoreCollectionMutex);
-  mStoreCollection.swap(dataSet);  // the old one goes after the lock
-}
-
-std::shared_ptr<StoreCollection> DataCollectionController::GetCurrentDataSet() {
-  if (auto dataSet = GetStoreCollection()) return dataSet;
-  auto latest = mExperiment.GetDataWorld().GetLatestStoreCollection();
-  MutexLock lock(mStoreCollectionMutex);
-  if (!mStoreCollection) mStoreCollection = std::move(latest);  // or another was chosen meanwhile
-  return mStoreCollection;
+  return mExperiment.GetDataWorld().GetLatestStoreCollection();
 }
 
 unsigned DataCollectionController::CreateNewDataSet(const pp::VarDictionary& params) {
-  DataWorld& world = mExperiment.GetDataWorld();
-  const auto created = world.CreateStoreCollection(&params, GetCurrentDataSet().get());
-  SetStoreCollection(world.GetLatestStoreCollection());
+  const auto created =
+      mExperiment.GetDataWorld().CreateStoreCollection(&params, GetStoreCollection().get());
   return created ? created->GetId() : 0;
 }
 
@@ -58,7 +43,7 @@ unsigned DataCollectionController::CreateNewDataColumn(const pp::VarDictionary& 
     if (!dataSet) dataSet = world.GetStoreCollectionForDataset(dataSetId);
   } else {
     dataSet =
-        foreignSetId ? world.GetStoreCollectionForForeignId(foreignSetId) : GetCurrentDataSet();
+        foreignSetId ? world.GetStoreCollectionForForeignId(foreignSetId) : GetStoreCollection();
   }
   if (!dataSet) {
     Log("Could not locate collection; dataSetId %u, foreignSetId %u", dataSetId, foreignSetId);
@@ -71,10 +56,7 @@ unsigned DataCollectionController::CreateNewDataColumn(const pp::VarDictionary& 
 }
 
 bool DataCollectionController::ForceSetLatestDataSet(unsigned dataSetId) {
-  DataWorld& world = mExperiment.GetDataWorld();
-  if (!world.ForceSetLatestDataSet(dataSetId)) return false;
-  SetStoreCollection(world.GetLatestStoreCollection());
-  return true;
+  return mExperiment.GetDataWorld().ForceSetLatestDataSet(dataSetId);
 }
 
 bool DataCollectionController::FreezeColumn(unsigned columnId, bool freeze) {
@@ -86,7 +68,7 @@ bool DataCollectionController::FreezeColumn(unsigned columnId, bool freeze) {
 }
 
 void DataCollectionController::AdjustTimeColumnForInstrumentation(QorUdmSessionSubtype subtype) {
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   const auto times = dataSet ? dataSet->GetTimeStore() : nullptr;
   const auto group = times ? times->GetGroup() : nullptr;
   if (!group) return;

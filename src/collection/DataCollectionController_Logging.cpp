@@ -75,7 +75,7 @@ class ProgressReports {
 }  // namespace
 
 void DataCollectionController::PrepareSensorColumnsForRemoteLogging() {
-  const auto dataSet = GetCurrentDataSet();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   for (const auto& sensor : mDataCollection.GetSensors()) {
     const auto device = sensor->GetDevice();
@@ -108,7 +108,7 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     return false;
   }
   if (mSuspended) return false;  // the sensors that would bring the run are another experiment's
-  const auto dataSet = GetCurrentDataSet();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet || dataSet->HasData()) {
     if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);
     const auto start = static_cast<int64_t>(device->GetOfflineStartTime());
@@ -118,7 +118,7 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     CreateNewDataSet(description);
   }
   // Without its columns the run would be deleted from the device and arrive nowhere.
-  if (const auto target = GetCurrentDataSet();
+  if (const auto target = GetStoreCollection();
       target && mDataCollection.GetMode() == CollectionMode::kTimeBased) {
     AddBaseColumn(*target);
     AddMissingSensorColumns(*target);
@@ -136,7 +136,7 @@ bool DataCollectionController::DistributeRemoteData() {
   } catch (const std::exception& error) {
     Log(LogLevel::kError, "%s", error.what());
   }
-  if (const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection())
+  if (const auto dataSet = GetStoreCollection())
     for (const auto& store : dataSet->GetStores()) UpdateDataForColumn(store, 0, store->GetCount());
   return true;
 }

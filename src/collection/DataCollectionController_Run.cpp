@@ -115,7 +115,7 @@ void DataCollectionController::EndLocalRun() {
 
 // Takes up what has rested during a run. Harmless when that was done already.
 void DataCollectionController::AfterRun() {
-  if (mDataCollection.IsRunning() || mClosing) return;
+  if (mDataCollection.IsRunning() || IsClosing()) return;
   mWaitingForSpectrum = false;
   mStopAfterSpectrum = false;
   mExperiment.ReportAgeOnce(false);
@@ -138,7 +138,7 @@ bool DataCollectionController::CancelKeep() const {
 // ---- measurements
 
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetToFill() {
-  return mInExperiment ? GetCurrentDataSet() : nullptr;
+  return mInExperiment ? GetStoreCollection() : nullptr;
 }
 
 void DataCollectionController::OnSensorData(std::shared_ptr<Sensor> sensor,
@@ -177,7 +177,7 @@ void DataCollectionController::OnFullSpectrumData(std::shared_ptr<Sensor> sensor
 
 void DataCollectionController::OnKeepDataReady(const std::map<int, std::shared_ptr<Data>>& kept) {
   pp::VarDictionary values;
-  if (const auto dataSet = GetCurrentDataSet())
+  if (const auto dataSet = GetStoreCollection())
     for (const auto& [columnId, value] : ProcessRawEventData(*dataSet, kept))
       values.Set(std::to_string(columnId), value);
   pp::VarDictionary params;
@@ -200,7 +200,7 @@ void DataCollectionController::OnCompleteCollection() {
 }
 
 void DataCollectionController::OnCollectionEnded() {
-  if (const auto dataSet = GetCurrentDataSet()) {
+  if (const auto dataSet = GetStoreCollection()) {
     dataSet->UpdateEndOfCollectionCalcColumns();
     FlushRows();
   }

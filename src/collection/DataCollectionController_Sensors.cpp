@@ -30,12 +30,6 @@ bool IsVoltammetryPotential(const Sensor& sensor) {
   return autoId == 565 || (autoId == 547 && channel && channel->GetSensorUnit().starts_with("mV"));
 }
 
-pp::VarDictionary UniqueIdOf(const Sensor& sensor) {
-  pp::VarDictionary params;
-  params.Set("uniqueId", Id(sensor.GetId()));
-  return params;
-}
-
 }  // namespace
 
 // ---- coming and going
@@ -128,7 +122,7 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   if (!hasSensors) EndLocalRun();
   StopIfPending();
 
-  const auto dataSet = GetCurrentDataSet();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   const auto store = dataSet->GetSensorStore(*sensor);
   if (store && !store->IsFrozen() && !GroupHasData(store))
@@ -136,7 +130,7 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
 
   if (hasSensors) {
     RecomputeCollectionParams(mDataCollection.GetSensors());
-  } else if (!mExperiment.IsImported() && !mLoadingExperiment) {
+  } else if (!mExperiment.IsImported() && !IsLoading()) {
     ReturnToManualColumns(*dataSet);
   }
 }
@@ -174,16 +168,6 @@ void DataCollectionController::OnSensorIdChanged(std::shared_ptr<Sensor> sensor,
   Notify("sensor-id-changed", params);
 }
 
-void DataCollectionController::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
-  pp::VarDictionary params = UniqueIdOf(*sensor);
-  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
-  Notify("sensor-calibration-changed", params);
-}
-
-void DataCollectionController::OnPropertiesChanged(Sensor& sensor) {
-  Notify("sensor-property-change", GetSensorSettingsDict(sensor));
-}
-
 // ---- live values
 
 void DataCollectionController::OnSensorLiveValue(std::shared_ptr<Sensor> sensor,
@@ -202,7 +186,7 @@ void DataCollectionController::ShowLiveValue(std::shared_ptr<Sensor> sensor) {
     MutexLock lock(mLiveValuesMutex);
     data = std::move(mLiveValues.extract(sensor.get()).mapped());
   }
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   const auto store = dataSet ? dataSet->GetSensorStore(*sensor) : nullptr;
   if (!store) return;
   if (data->kind == Data::kPoints) SensorLiveSpectrum(sensor, data->points);

@@ -88,7 +88,7 @@ void DataCollectionController::SettingsChanged() {
 // Brings the data set in line with the settings.
 void DataCollectionController::PrepareForSettings() {
   PrepareStoreCollection("");
-  const auto dataSet = mExperiment.GetDataWorld().GetLatestStoreCollection();
+  const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   const CollectionMode mode = mDataCollection.GetMode();
   if (mode != CollectionMode::kPhotogateTiming) RemoveDigitalEventsCalcColumns();

@@ -70,6 +70,12 @@ pp::VarArray GetUnitsArray(const Calibration& calibration) {
 
 }  // namespace
 
+pp::VarDictionary UniqueIdOf(const Sensor& sensor) {
+  pp::VarDictionary params;
+  params.Set("uniqueId", Id(sensor.GetId()));
+  return params;
+}
+
 pp::VarDictionary GetSensorDict(const Sensor& sensor) {
   const SensorInfo& info = *sensor.GetInfo();
   pp::VarDictionary result;

@@ -9,6 +9,8 @@ class Calibration;
 class Sensor;
 class SensorInfo;
 
+// Just its id, as most events name it.
+pp::VarDictionary UniqueIdOf(const Sensor& sensor);
 // Who the sensor is, with its unit and wavelength.
 pp::VarDictionary GetSensorDict(const Sensor& sensor);
 // The same, and how the user has set it.

@@ -3,7 +3,7 @@
 #include <memory>
 #include <vector>
 
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceControl.h"
 #include "src/devices/Device.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/host/Application.h"
@@ -33,26 +33,25 @@ std::vector<Channel*> ChannelsWith(const std::vector<std::shared_ptr<Device>>& d
 
 }  // namespace
 
-void DataCollectionController::EnableSoftDevice() {
+void DeviceControl::EnableSoftDevice() {
   if (USBDeviceList::Instance()->Add(kSoftDeviceDesc)) SearchForDevices();
 }
 
-void DataCollectionController::DisableSoftDevice() {
+void DeviceControl::DisableSoftDevice() {
   if (USBDeviceList::Instance()->Remove(kSoftDeviceDesc)) SearchForDevices();
 }
 
-void DataCollectionController::EnableSoftSineWaveSensor(int sensorTypeId) {
+void DeviceControl::EnableSoftSineWaveSensor(int sensorTypeId) {
   for (auto* channel : ChannelsWith<SoftSineChannel>(GetDevices(), kNoSensor))
     channel->SetManualSensorId(sensorTypeId);
 }
 
-void DataCollectionController::DisableSoftSineWaveSensor(int sensorTypeId) {
+void DeviceControl::DisableSoftSineWaveSensor(int sensorTypeId) {
   for (auto* channel : ChannelsWith<SoftSineChannel>(GetDevices(), sensorTypeId))
     channel->SetManualSensorId(kNoSensor);
 }
 
-bool DataCollectionController::EnableAndConfigureSoftSineWaveSensor(
-    const pp::VarDictionary& params) {
+bool DeviceControl::EnableAndConfigureSoftSineWaveSensor(const pp::VarDictionary& params) {
   const int sensorTypeId = params.Get("sensorTypeId").AsInt();
   if (sensorTypeId == kNoSensor) return false;
   for (auto* channel : ChannelsWith<SoftSineChannel>(GetDevices(), kNoSensor)) {
@@ -63,7 +62,7 @@ bool DataCollectionController::EnableAndConfigureSoftSineWaveSensor(
   return true;
 }
 
-void DataCollectionController::EnableSoftSensor() {
+void DeviceControl::EnableSoftSensor() {
   if (!IsQZ()) return;
   for (auto* channel : ChannelsWith<SoftGCChannel>(GetDevices(), kNoSensor))
     channel->SetManualSensorId(kChromatographSensor);

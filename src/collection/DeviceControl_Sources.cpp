@@ -3,7 +3,7 @@
 #include <set>
 #include <string>
 
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceControl.h"
 #include "src/collection/DeviceManager.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
@@ -95,26 +95,24 @@ void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& 
 }  // namespace
 
 // Two devices of one kind get a source each, if the document has two.
-uint32_t DataCollectionController::ClaimSource(const std::string& name) const {
+uint32_t DeviceControl::ClaimSource(const std::string& name) const {
   std::vector<uint32_t> taken;
   for (const KnownDevice& known : mDevices) taken.push_back(known.sourceId);
   return mExperiment.GetUdm().ClaimRequiredDevice(name, taken);
 }
 
 // The source that the document has for such a device; 0 when it expects none.
-uint32_t DataCollectionController::ClaimSource(const Device& device) const {
+uint32_t DeviceControl::ClaimSource(const Device& device) const {
   return ClaimSource(IsXJ() ? "SPEC" : device.GetOrderCode());
 }
 
-void DataCollectionController::SetSourceId(const std::shared_ptr<Device>& device,
-                                           uint32_t sourceId) {
+void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {
   Know(device).sourceId = sourceId;
   device->SetSourceId(sourceId);
 }
 
 // The device gets the channels that the document has for the source, or else its usual ones.
-void DataCollectionController::BindToSource(const std::shared_ptr<Device>& device,
-                                            uint32_t sourceId) {
+void DeviceControl::BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId) {
   // Read first: with the id the device begins to enter its present sensors, one by one.
   const std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
   SetSourceId(device, sourceId);
@@ -126,9 +124,9 @@ void DataCollectionController::BindToSource(const std::shared_ptr<Device>& devic
   });
 }
 
-void DataCollectionController::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
+void DeviceControl::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
   // One that comes back has its source already.
-  uint32_t sourceId = Know(device).sourceId;
+  uint32_t sourceId = GetSourceId(device);
   if (sourceId == 0) sourceId = ClaimSource(*device);
   if (sourceId != 0) {
     Log("%s, %d: claiming source id %u", __func__, __LINE__, sourceId);
@@ -141,10 +139,10 @@ void DataCollectionController::UpdateDocumentSourceID(std::shared_ptr<Device> de
   BindToSource(device, sourceId);
 }
 
-void DataCollectionController::LoadSources() {
+void DeviceControl::LoadSources() {
   for (const auto& device : GetDevices()) {
     const QorUdmSourceType type = SourceTypeOf(*device);
-    if (!device->IsConnected() || type == kQorUdmSourceUnknown || Know(device).sourceId != 0)
+    if (!device->IsConnected() || type == kQorUdmSourceUnknown || GetSourceId(device) != 0)
       continue;
     uint32_t sourceId = 0;
     if (IsNamedByOrderCode(type)) sourceId = ClaimSource(device->GetOrderCode());

@@ -4,7 +4,7 @@
 #include <array>
 #include <cmath>
 
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceControl.h"
 #include "src/collection/DeviceManager.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/devices/Device.h"
@@ -63,7 +63,7 @@ pp::VarDictionary DescribeStoredProfiles(const Udm& udm, const GCDeviceInfo& inf
 
 }  // namespace
 
-bool DataCollectionController::GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles) {
+bool DeviceControl::GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles) {
   GCDeviceInfo info = GCDeviceInfo::GetStandardDeviceInfo();
   const auto device = FindInstrument(deviceId);
   if (GCDeviceInfo own; device && device->GetInterface().GetGCDeviceInfo(*device, own)) info = own;
@@ -83,7 +83,7 @@ bool DataCollectionController::GetInstrumentProfiles(int deviceId, pp::VarDictio
 
 // ---- gas chromatographs
 
-bool DataCollectionController::SetGCHeatProfile(int deviceId, const GCHeatProfile& profile) {
+bool DeviceControl::SetGCHeatProfile(int deviceId, const GCHeatProfile& profile) {
   mExperiment.GetUdm().SetInstrumentProfile(profile);
   const auto device = FindInstrument(deviceId);
   GCDeviceInfo info;
@@ -100,20 +100,20 @@ bool DataCollectionController::SetGCHeatProfile(int deviceId, const GCHeatProfil
   return isSet;
 }
 
-bool DataCollectionController::ClearGCHeatProfile(int deviceId) {
+bool DeviceControl::ClearGCHeatProfile(int deviceId) {
   const auto device = FindInstrument(deviceId);
   return device && device->GetInterface().ClearGCHeatProfile(*device);
 }
 
-bool DataCollectionController::IsGCReadyToCollect(int deviceId, bool& ready, double& temperature,
-                                                  double& pressure) {
+bool DeviceControl::IsGCReadyToCollect(int deviceId, bool& ready, double& temperature,
+                                       double& pressure) {
   const auto device = FindInstrument(deviceId);
   return device && device->GetInterface().CheckGCReady(*device, ready, temperature, pressure);
 }
 
 // ---- voltammetry
 
-bool DataCollectionController::SetCVSProfile(int deviceId, const CVSProfile& profile) {
+bool DeviceControl::SetCVSProfile(int deviceId, const CVSProfile& profile) {
   Udm& udm = mExperiment.GetUdm();
   VoltammetryProfiles stored;
   udm.GetInstrumentProfile(stored[0], stored[1], stored[2]);
@@ -140,7 +140,7 @@ bool DataCollectionController::SetCVSProfile(int deviceId, const CVSProfile& pro
   return isSet;
 }
 
-bool DataCollectionController::SetCVSElectrodeType(int deviceId, const std::string& type) {
+bool DeviceControl::SetCVSElectrodeType(int deviceId, const std::string& type) {
   if (type != "internal" && type != "external") return false;
   const auto device = FindInstrument(deviceId);
   if (!device) return true;
@@ -152,7 +152,7 @@ bool DataCollectionController::SetCVSElectrodeType(int deviceId, const std::stri
 
 // ---- spectrometers
 
-void DataCollectionController::SpecTakeDarkReference2(int sensorId) {
+void DeviceControl::SpecTakeDarkReference2(int sensorId) {
   const auto device = FindSpectrometer(sensorId);
   if (!device) return;
   device->GetInterface().PrepareForCalibrate(*device);
@@ -160,7 +160,7 @@ void DataCollectionController::SpecTakeDarkReference2(int sensorId) {
   if (const ConfiguringSection section{*device}) device->GetInterface().TakeDarkReference(*device);
 }
 
-int DataCollectionController::SpecCalibrate(int sensorId, int& out) {
+int DeviceControl::SpecCalibrate(int sensorId, int& out) {
   const auto device = FindSpectrometer(sensorId);
   if (!device) return DeviceInterface::kCannotCalibrate;
   const ConfiguringSection section{*device};
@@ -170,7 +170,7 @@ int DataCollectionController::SpecCalibrate(int sensorId, int& out) {
   return result;
 }
 
-bool DataCollectionController::SpecSetSettings(int sensorId, const SpecSettings& settings) {
+bool DeviceControl::SpecSetSettings(int sensorId, const SpecSettings& settings) {
   const auto device = FindSpectrometer(sensorId);
   if (!device) return false;
   const bool isSet = device->GetInterface().SetSpecSettings(*device, settings);
@@ -178,7 +178,7 @@ bool DataCollectionController::SpecSetSettings(int sensorId, const SpecSettings&
   return isSet;
 }
 
-bool DataCollectionController::SetSensorSelectedWavelength(int sensorId, double wavelength) {
+bool DeviceControl::SetSensorSelectedWavelength(int sensorId, double wavelength) {
   const auto sensor = FindSensor(sensorId);
   if (!sensor || !sensor->IsSpectrumDataMode()) return false;
   sensor->SetSelectedWavelength(wavelength);
@@ -189,7 +189,7 @@ bool DataCollectionController::SetSensorSelectedWavelength(int sensorId, double 
   return true;
 }
 
-void DataCollectionController::SetSpectrumDataMode(SpectrumDataMode mode) {
+void DeviceControl::SetSpectrumDataMode(SpectrumDataMode mode) {
   SensorWorld::Instance()->SetSpectrumDataMode(mode, false);
 }
 

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "document/qor_udm.h"
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/ClientReports.h"
 #include "src/collection/Notification.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
@@ -203,7 +203,7 @@ pp::VarDictionary GetGroupDict(const DataGroup& group, bool forceAutomaticPrecis
 
 // ---- data sets
 
-void DataCollectionController::SendDataSet(const char* method, unsigned dataSetId) const {
+void ClientReports::SendDataSet(const char* method, unsigned dataSetId) const {
   const uint32_t experimentId = mExperiment.GetId();
   // One that the document doesn't know any more has no name and is a regular one.
   UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> dataSet;
@@ -218,21 +218,21 @@ void DataCollectionController::SendDataSet(const char* method, unsigned dataSetI
   SendNotification(method, params);
 }
 
-void DataCollectionController::OnDataSetAdded(unsigned dataSetId) {
+void ClientReports::OnDataSetAdded(unsigned dataSetId) {
   Log(LogLevel::kNote, "Getting info for dataset %d in exp %d", static_cast<int>(dataSetId),
       static_cast<int>(mExperiment.GetId()));
   SendDataSet("dw:data-set-added", dataSetId);
 }
 
-void DataCollectionController::OnDataSetReady(unsigned dataSetId) {
+void ClientReports::OnDataSetReady(unsigned dataSetId) {
   SendDataSet("dw:data-set-ready", dataSetId);
 }
 
-void DataCollectionController::OnDataSetRemoved(unsigned dataSetId) {
+void ClientReports::OnDataSetRemoved(unsigned dataSetId) {
   SendDataSet("dw:data-set-removed", dataSetId);
 }
 
-void DataCollectionController::OnDataSetUpdated(unsigned dataSetId) {
+void ClientReports::OnDataSetUpdated(unsigned dataSetId) {
   const uint32_t experimentId = mExperiment.GetId();
   UdmRecord<_QorUdmDatasetInfo, qor_udm_dataset_info_destroy> dataSet;
   if (!qor_udm_dataset_get_info(experimentId, dataSetId, dataSet.Clear())) {
@@ -248,8 +248,7 @@ void DataCollectionController::OnDataSetUpdated(unsigned dataSetId) {
 
 // ---- columns
 
-void DataCollectionController::OnColumnAdded(unsigned columnId, unsigned siblingId,
-                                             bool beforeSibling) {
+void ClientReports::OnColumnAdded(unsigned columnId, unsigned siblingId, bool beforeSibling) {
   const uint32_t experimentId = mExperiment.GetId();
   const DataWorld& world = mExperiment.GetDataWorld();
   std::shared_ptr<StoreCollection> dataSet;
@@ -284,7 +283,7 @@ void DataCollectionController::OnColumnAdded(unsigned columnId, unsigned sibling
   pp::VarArray struckRows;
   world.GetStruckRowsForColumn(column->dataset_id, columnId, struckRows);
   params.Set("struckRows", struckRows);
-  if (mLoadingExperiment) {
+  if (mLoading) {
     params.Set("precision", PrecisionOf(*column).GetDictionary());
     params.Set("automaticPrecision", column->automatic_precision);
   }
@@ -300,7 +299,7 @@ void DataCollectionController::OnColumnAdded(unsigned columnId, unsigned sibling
   SendNotification("dw:data-column-added", params);
 }
 
-void DataCollectionController::OnColumnUpdated(unsigned columnId) {
+void ClientReports::OnColumnUpdated(unsigned columnId) {
   {
     MutexLock lock(mCacheMutex);
     if (mCachedColumnIds) {
@@ -321,14 +320,14 @@ void DataCollectionController::OnColumnUpdated(unsigned columnId) {
   SendNotification("dw:data-column-updated", params);
 }
 
-void DataCollectionController::OnColumnRemoved(unsigned columnId) {
+void ClientReports::OnColumnRemoved(unsigned columnId) {
   pp::VarDictionary params;
   params.Set("id", Id(columnId));
   params.Set("experimentId", Id(mExperiment.GetId()));
   SendNotification("dw:data-column-removed", params);
 }
 
-void DataCollectionController::OnLiveReadoutChanged(std::shared_ptr<DataStore> store) {
+void ClientReports::OnLiveReadoutChanged(std::shared_ptr<DataStore> store) {
   const uint32_t columnId = store->GetColumnId();
   if (columnId == 0) {
     Log("%s: failed to get column for store %d", __func__, 0);
@@ -358,8 +357,8 @@ void DataCollectionController::OnLiveReadoutChanged(std::shared_ptr<DataStore> s
   SendNotification("dw:data-column-live-readout-changed", params);
 }
 
-void DataCollectionController::OnStrikethroughChanged(unsigned dataSetId, unsigned columnId,
-                                                      pp::VarArray struckRows) {
+void ClientReports::OnStrikethroughChanged(unsigned dataSetId, unsigned columnId,
+                                           pp::VarArray struckRows) {
   pp::VarDictionary params;
   params.Set("experimentId", Id(mExperiment.GetId()));
   params.Set("dataSetId", Id(dataSetId));
@@ -370,9 +369,8 @@ void DataCollectionController::OnStrikethroughChanged(unsigned dataSetId, unsign
 
 // ---- groups
 
-void DataCollectionController::OnGroupAdded(std::shared_ptr<DataGroup> group,
-                                            std::shared_ptr<DataGroup> sibling,
-                                            bool beforeSibling) {
+void ClientReports::OnGroupAdded(std::shared_ptr<DataGroup> group,
+                                 std::shared_ptr<DataGroup> sibling, bool beforeSibling) {
   pp::VarDictionary params = GetGroupDict(*group, mImportingCsv);
   params.Set("experimentId", Id(mExperiment.GetId()));
   if (sibling) {
@@ -382,14 +380,14 @@ void DataCollectionController::OnGroupAdded(std::shared_ptr<DataGroup> group,
   SendNotification("dw:data-group-added", params);
 }
 
-void DataCollectionController::OnGroupRemoved(std::shared_ptr<DataGroup> group) {
+void ClientReports::OnGroupRemoved(std::shared_ptr<DataGroup> group) {
   pp::VarDictionary params;
   params.Set("experimentId", Id(mExperiment.GetId()));
   params.Set("id", Id(group->GetGroupId()));
   SendNotification("dw:data-group-removed", params);
 }
 
-void DataCollectionController::OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) {
+void ClientReports::OnGroupPropertiesChanged(std::shared_ptr<DataGroup> group) {
   pp::VarDictionary params = GetGroupDict(*group, mImportingCsv);
   params.Set("experimentId", Id(mExperiment.GetId()));
   SendNotification("dw:data-group-properties-changed", params);

@@ -1,8 +1,9 @@
 // The client's commands for calibrating devices and sensors, and for a sensor's settings.
 
 #include "document/qor_udm_data.h"
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceControl.h"
 #include "src/collection/DeviceManager.h"
+#include "src/collection/SensorDictionaries.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/devices/Data.h"
 #include "src/devices/Device.h"
@@ -46,23 +47,23 @@ void RecordSetting(const Sensor& sensor, QorUdmSensorInfoMask setting) {
 
 // ---- calibrations that a device runs itself
 
-bool DataCollectionController::StartCalibrationProcess(int deviceId, int processId) {
+bool DeviceControl::StartCalibrationProcess(int deviceId, int processId) {
   const auto device = BeginCommand(__func__, deviceId);
   const auto process = device ? device->GetCalibrationProcess(processId) : nullptr;
   return process && device->StartCalibrating(process);
 }
 
-bool DataCollectionController::StopCalibrationProcess(int deviceId, int /*processId*/, bool keep) {
+bool DeviceControl::StopCalibrationProcess(int deviceId, int /*processId*/, bool keep) {
   const auto device = BeginCommand(__func__, deviceId);
   return device && device->StopCalibrating(keep);
 }
 
-bool DataCollectionController::ResetFactoryCalibration(int deviceId) {
+bool DeviceControl::ResetFactoryCalibration(int deviceId) {
   const auto device = BeginCommand(__func__, deviceId);
   return device && device->ResetFactoryCalibration();
 }
 
-bool DataCollectionController::UsingFactoryCalibration(int deviceId) {
+bool DeviceControl::UsingFactoryCalibration(int deviceId) {
   const auto device = FindDevice(deviceId);
   if (!device) return false;
   const bool isUsing = device->GetInfo().usingFactoryCalibration;
@@ -70,22 +71,21 @@ bool DataCollectionController::UsingFactoryCalibration(int deviceId) {
   return isUsing;
 }
 
-bool DataCollectionController::StartCalibrationStep(int deviceId, int processId, int stepId,
-                                                    double inputValue) {
+bool DeviceControl::StartCalibrationStep(int deviceId, int processId, int stepId,
+                                         double inputValue) {
   return RunStepCommand(__func__, deviceId, [&](Device& device) {
     return device.StartCalibrationStep(processId, stepId, inputValue);
   });
 }
 
-bool DataCollectionController::UpdateCalibrationStep(int deviceId, int processId, int stepId,
-                                                     double inputValue) {
+bool DeviceControl::UpdateCalibrationStep(int deviceId, int processId, int stepId,
+                                          double inputValue) {
   return RunStepCommand(__func__, deviceId, [&](Device& device) {
     return device.UpdateCalibrationStep(processId, stepId, inputValue);
   });
 }
 
-bool DataCollectionController::StopCalibrationStep(int deviceId, int processId, int stepId,
-                                                   bool keep) {
+bool DeviceControl::StopCalibrationStep(int deviceId, int processId, int stepId, bool keep) {
   return RunStepCommand(__func__, deviceId, [&](Device& device) {
     return device.StopCalibrationStep(processId, stepId, keep);
   });
@@ -93,18 +93,16 @@ bool DataCollectionController::StopCalibrationStep(int deviceId, int processId, 
 
 // ---- a sensor's coefficients
 
-bool DataCollectionController::CalculateCoeffsFromPoints(int sensorId,
-                                                         const std::vector<double>& voltages,
-                                                         const std::vector<double>& references,
-                                                         std::vector<double>& coefficients) {
+bool DeviceControl::CalculateCoeffsFromPoints(int sensorId, const std::vector<double>& voltages,
+                                              const std::vector<double>& references,
+                                              std::vector<double>& coefficients) {
   for (const double voltage : voltages) Log(LogLevel::kNote, "voltage %f", voltage);
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   return sensor &&
          sensor->GetCalibration()->CalculateCoeffsFromPoints(voltages, references, coefficients);
 }
 
-bool DataCollectionController::SetSensorCalibration(int sensorId,
-                                                    const std::vector<double>& coefficients) {
+bool DeviceControl::SetSensorCalibration(int sensorId, const std::vector<double>& coefficients) {
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   if (!sensor) return false;
   if (sensor->SetUserCoeffs(coefficients)) return true;
@@ -112,8 +110,8 @@ bool DataCollectionController::SetSensorCalibration(int sensorId,
   return false;
 }
 
-bool DataCollectionController::SaveSensorCalibrationToDDS(int sensorId, const std::string& units,
-                                                          int page, bool makeDefault) {
+bool DeviceControl::SaveSensorCalibrationToDDS(int sensorId, const std::string& units, int page,
+                                               bool makeDefault) {
   if (page < 0 || page > sdk_shared::kHighestCalPage) {
     Log(LogLevel::kError, "%s, %d: invalid calibration page index (%d)", __func__, __LINE__, page);
     return false;
@@ -128,7 +126,7 @@ bool DataCollectionController::SaveSensorCalibrationToDDS(int sensorId, const st
   return false;
 }
 
-pp::VarDictionary DataCollectionController::GetSensorCalibrationSaveParams(int sensorId) {
+pp::VarDictionary DeviceControl::GetSensorCalibrationSaveParams(int sensorId) {
   if (const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId))
     return sensor->GetSensorCalibrationSaveParams();
   Log(LogLevel::kError, "%s, %d: invalid sensorId (%d)", __func__, __LINE__, sensorId);
@@ -137,7 +135,7 @@ pp::VarDictionary DataCollectionController::GetSensorCalibrationSaveParams(int s
 
 // ---- a sensor's settings
 
-bool DataCollectionController::SetSensorZero(int sensorId, double value) {
+bool DeviceControl::SetSensorZero(int sensorId, double value) {
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   if (!sensor || !sensor->SetZero(value)) return false;
   OnSensorCalibrationChanged(sensor);
@@ -148,7 +146,7 @@ bool DataCollectionController::SetSensorZero(int sensorId, double value) {
   return true;
 }
 
-bool DataCollectionController::SetSensorReverse(int sensorId) {
+bool DeviceControl::SetSensorReverse(int sensorId) {
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   if (!sensor || !sensor->SetReverse()) return false;
   RecordSetting(*sensor, kQorUdmSensorReverse);
@@ -157,7 +155,7 @@ bool DataCollectionController::SetSensorReverse(int sensorId) {
   return true;
 }
 
-bool DataCollectionController::SetSensorModeX4(int sensorId, bool on) {
+bool DeviceControl::SetSensorModeX4(int sensorId, bool on) {
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   if (!sensor || !sensor->HasModeX4()) return false;
   sensor->SetModeX4(on);
@@ -167,13 +165,23 @@ bool DataCollectionController::SetSensorModeX4(int sensorId, bool on) {
   return true;
 }
 
-bool DataCollectionController::SetSensorZeroOnCollect(int sensorId, bool on) {
+bool DeviceControl::SetSensorZeroOnCollect(int sensorId, bool on) {
   const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
   if (!sensor || !sensor->HasZeroOnCollect()) return false;
   sensor->SetZeroOnCollect(on);
   RecordSetting(*sensor, kQorUdmSensorResetOnCollect);
   OnPropertiesChanged(*sensor);
   return true;
+}
+
+void DeviceControl::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
+  pp::VarDictionary params = UniqueIdOf(*sensor);
+  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
+  Notify("sensor-calibration-changed", params);
+}
+
+void DeviceControl::OnPropertiesChanged(Sensor& sensor) {
+  Notify("sensor-property-change", GetSensorSettingsDict(sensor));
 }
 
 }  // namespace qor

@@ -1,9 +1,9 @@
-// Devices that are found, connected and lost, and what the client hears of them.
+#include "src/collection/DeviceControl.h"
 
 #include <algorithm>
+#include <exception>
 #include <utility>
 
-#include "src/collection/DataCollectionController.h"
 #include "src/collection/DeviceManager.h"
 #include "src/collection/Notification.h"
 #include "src/devices/CalibrationStep.h"
@@ -73,36 +73,66 @@ bool DisconnectWireless(const std::shared_ptr<Device>& device, const std::string
 
 }  // namespace
 
+// ---- the loop
+
+void PostWork(const pp::MessageLoop& loop, std::function<void()> work) {
+  if (pp::MessageLoop::GetCurrent() == loop) {
+    work();
+    return;
+  }
+  loop.PostWork([work = std::move(work)] {
+    try {
+      work();
+    } catch (const std::exception& error) {
+      Log(LogLevel::kError, "PostWork task threw an exception: %s", error.what());
+    }
+  });
+}
+
+std::shared_ptr<DeviceControl> DeviceControl::shared_from_this() {
+  auto owner = mExperiment.weak_from_this().lock();
+  return owner ? std::shared_ptr<DeviceControl>(std::move(owner), this) : nullptr;
+}
+
 // ---- the known devices
 
-DataCollectionController::KnownDevice& DataCollectionController::Know(
-    const std::shared_ptr<Device>& device) {
+const DeviceControl::KnownDevice* DeviceControl::Find(const std::shared_ptr<Device>& device) const {
+  const auto found = std::ranges::find(mDevices, device, &KnownDevice::device);
+  return found != mDevices.end() ? &*found : nullptr;
+}
+
+DeviceControl::KnownDevice& DeviceControl::Know(const std::shared_ptr<Device>& device) {
   const auto found = std::ranges::find(mDevices, device, &KnownDevice::device);
   return found != mDevices.end() ? *found : mDevices.emplace_back(KnownDevice{device});
 }
 
-std::vector<std::shared_ptr<Device>> DataCollectionController::GetDevices() const {
+std::vector<std::shared_ptr<Device>> DeviceControl::GetDevices() const {
   std::vector<std::shared_ptr<Device>> devices;
   for (const KnownDevice& known : mDevices) devices.push_back(known.device);
   return devices;
 }
 
-std::vector<std::shared_ptr<Device>> DataCollectionController::GetActiveDevices() const {
+std::vector<std::shared_ptr<Device>> DeviceControl::GetActiveDevices() const {
   auto devices = GetDevices();
   std::erase_if(devices, [this](const auto& device) { return !IsActive(device); });
   return devices;
 }
 
-bool DataCollectionController::IsActive(std::shared_ptr<Device> device) const {
-  const auto found = std::ranges::find(mDevices, device, &KnownDevice::device);
-  return found != mDevices.end() && found->isActive;
+bool DeviceControl::IsActive(std::shared_ptr<Device> device) const {
+  const KnownDevice* const known = Find(device);
+  return known && known->isActive;
 }
 
-void DataCollectionController::OnDeviceAdded(std::shared_ptr<Device> device) {
-  RunOnLoop(&DataCollectionController::AddDevice, device);
+uint32_t DeviceControl::GetSourceId(const std::shared_ptr<Device>& device) const {
+  const KnownDevice* const known = Find(device);
+  return known ? known->sourceId : 0;
 }
 
-void DataCollectionController::AddDevice(std::shared_ptr<Device> device) {
+void DeviceControl::OnDeviceAdded(std::shared_ptr<Device> device) {
+  RunOnLoop(&DeviceControl::AddDevice, device);
+}
+
+void DeviceControl::AddDevice(std::shared_ptr<Device> device) {
   const bool isConnected = device->IsConnected();
   Log(LogLevel::kNote, "%s, %d: device '%s', connected %d, sourceId %u", "OnDeviceAdded", __LINE__,
       device->GetUniqueId().c_str(), isConnected, device->GetSourceId());
@@ -122,11 +152,11 @@ void DataCollectionController::AddDevice(std::shared_ptr<Device> device) {
   if (isRequired && mDeviceAutoConnect) QueueReconfigureDevices();
 }
 
-void DataCollectionController::OnDeviceRemoved(std::shared_ptr<Device> device) {
-  RunOnLoop(&DataCollectionController::RemoveDevice, device);
+void DeviceControl::OnDeviceRemoved(std::shared_ptr<Device> device) {
+  RunOnLoop(&DeviceControl::RemoveDevice, device);
 }
 
-void DataCollectionController::RemoveDevice(std::shared_ptr<Device> device) {
+void DeviceControl::RemoveDevice(std::shared_ptr<Device> device) {
   mExperiment.GetUdm().ReleaseRequiredDevice(device->GetSourceId());
   Manager().RemoveDevice(device);
   if (IsActive(device)) {
@@ -139,8 +169,7 @@ void DataCollectionController::RemoveDevice(std::shared_ptr<Device> device) {
   if (mDeviceAutoConnect) QueueReconfigureDevices();
 }
 
-// Those that went while no experiment listened, or another one.
-void DataCollectionController::RemoveLostDevices() {
+void DeviceControl::RemoveLostDevices() {
   for (const auto& devices : {GetDevices(), Manager().GetAllDevices()})
     for (const auto& device : devices)
       if (IsLost(device)) RemoveDevice(device);
@@ -148,20 +177,20 @@ void DataCollectionController::RemoveLostDevices() {
 
 // ---- connecting
 
-void DataCollectionController::SearchForDevices() {
+void DeviceControl::SearchForDevices() {
   SensorWorld::Instance()->SearchForDevices();
 }
 
-void DataCollectionController::CanConfigure(bool allowed) {
+void DeviceControl::CanConfigure(bool allowed) {
   mDeviceAutoConnect = allowed || IsXJ();
   ReconfigDeviceAutoConnect(false);
 }
 
-void DataCollectionController::QueueReconfigureDevices() {
-  mMessageLoop.PostWork(Task(&DataCollectionController::ReconfigDeviceAutoConnect, false));
+void DeviceControl::QueueReconfigureDevices() {
+  mMessageLoop.PostWork(Task(&DeviceControl::ReconfigDeviceAutoConnect, false));
 }
 
-void DataCollectionController::ReconfigDeviceAutoConnect(bool force) {
+void DeviceControl::ReconfigDeviceAutoConnect(bool force) {
   if (mSuspended || (!force && !mDeviceAutoConnect)) return;
   if (std::ranges::any_of(GetActiveDevices(), ExcludesOthers)) return;
   for (const auto& device : GetDevices()) {
@@ -175,7 +204,7 @@ void DataCollectionController::ReconfigDeviceAutoConnect(bool force) {
   }
 }
 
-bool DataCollectionController::ConnectDevice(std::shared_ptr<Device> device) {
+bool DeviceControl::ConnectDevice(std::shared_ptr<Device> device) {
   if (IsActive(device)) return false;
   Log("Attempting to connnect to: " + device->GetLabel());
   const bool isConnected = device->Connect(true);
@@ -188,7 +217,7 @@ bool DataCollectionController::ConnectDevice(std::shared_ptr<Device> device) {
   return true;
 }
 
-bool DataCollectionController::DisconnectDevice(std::shared_ptr<Device> device) {
+bool DeviceControl::DisconnectDevice(std::shared_ptr<Device> device) {
   if (!IsActive(device)) return false;
   Log("Attempting to disconnect: " + device->GetLabel());
   const bool isDisconnected = device->Disconnect(true);
@@ -200,15 +229,15 @@ bool DataCollectionController::DisconnectDevice(std::shared_ptr<Device> device) 
   return true;
 }
 
-bool DataCollectionController::ConnectBluetoothDevice(int deviceId) {
+bool DeviceControl::ConnectBluetoothDevice(int deviceId) {
   return ConnectWireless(Manager().GetDeviceForId(deviceId));
 }
 
-bool DataCollectionController::ConnectBluetoothDevice(const std::string& address) {
+bool DeviceControl::ConnectBluetoothDevice(const std::string& address) {
   return ConnectWireless(Manager().GetDeviceForAddress(address));
 }
 
-bool DataCollectionController::ConnectWireless(const std::shared_ptr<Device>& device) {
+bool DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device) {
   // One that is connected keeps its observer.
   if (!device || device->IsConnected()) return false;
   device->SetDelegate(weak_from_this());
@@ -221,25 +250,25 @@ bool DataCollectionController::ConnectWireless(const std::shared_ptr<Device>& de
   return true;
 }
 
-bool DataCollectionController::DisconnectDevice(int deviceId) {
+bool DeviceControl::DisconnectDevice(int deviceId) {
   return DisconnectWireless(Manager().GetDeviceForId(deviceId), "id " + std::to_string(deviceId),
                             "is not a BT device");
 }
 
-bool DataCollectionController::DisconnectDevice(const std::string& address) {
+bool DeviceControl::DisconnectDevice(const std::string& address) {
   return DisconnectWireless(Manager().GetDeviceForAddress(address), "address '" + address + "'",
                             "is not BT device");
 }
 
 // ---- commands
 
-std::string DataCollectionController::GetHXLMap(int deviceId) {
+std::string DeviceControl::GetHXLMap(int deviceId) {
   const auto device = Manager().GetDeviceForId(deviceId);
   return device ? device->SensorMap() : "";
 }
 
-bool DataCollectionController::WriteDeviceAttributeValues(
-    int deviceId, const std::vector<std::pair<int, double>>& values) {
+bool DeviceControl::WriteDeviceAttributeValues(int deviceId,
+                                               const std::vector<std::pair<int, double>>& values) {
   const auto device = Manager().GetDeviceForId(deviceId);
   if (!device) return false;
   Log("WriteAllDeviceAttributeValues: Executing on device %d", deviceId);
@@ -250,29 +279,29 @@ bool DataCollectionController::WriteDeviceAttributeValues(
 
 // ---- what devices report
 
-void DataCollectionController::OnDeviceInfoChanged(std::shared_ptr<Device> device) {
+void DeviceControl::OnDeviceInfoChanged(std::shared_ptr<Device> device) {
   Manager().UpdateDevice(device);
 }
 
-void DataCollectionController::OnSpecSettingsUpdated(std::shared_ptr<Device> device) {
+void DeviceControl::OnSpecSettingsUpdated(std::shared_ptr<Device> device) {
   if (UsbDeviceDesc record; Manager().GetUsbDevice(device, record)) OnUsbDeviceUpdated(record);
   if (BluetoothDeviceDesc record; Manager().GetBluetoothDevice(device, record))
     OnBluetoothDeviceUpdated(record);
 }
 
 // On the loop, to come after the "sensor-ready" of the device's sensors.
-void DataCollectionController::OnChildEnumerationComplete(std::shared_ptr<Device> device) {
-  RunOnLoop(&DataCollectionController::ReportEnumeration, device);
+void DeviceControl::OnChildEnumerationComplete(std::shared_ptr<Device> device) {
+  RunOnLoop(&DeviceControl::ReportEnumeration, device);
 }
 
-void DataCollectionController::ReportEnumeration(std::shared_ptr<Device> device) {
+void DeviceControl::ReportEnumeration(std::shared_ptr<Device> device) {
   pp::VarDictionary params;
   params.Set("id", Manager().GetIdForDevice(device));
   SendNotification("device-sensor-enum-completed", params);
 }
 
-void DataCollectionController::OnCalibrationStepResult(std::shared_ptr<Device> device,
-                                                       std::shared_ptr<CalibrationStep> step) {
+void DeviceControl::OnCalibrationStepResult(std::shared_ptr<Device> device,
+                                            std::shared_ptr<CalibrationStep> step) {
   const auto value = SaturateCast<int32_t>(step->GetResultValue());
   pp::VarDictionary result;
   result.Set("value", value);
@@ -286,7 +315,7 @@ void DataCollectionController::OnCalibrationStepResult(std::shared_ptr<Device> d
   Notify("devmgr:calibration-step-result", params);
 }
 
-void DataCollectionController::OnDeviceError(Device& device, DeviceError error) {
+void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
   pp::VarDictionary params;
   params.Set("deviceType", toString(device.GetType()));
   params.Set("deviceName", device.GetUniqueId());
@@ -300,15 +329,15 @@ void DataCollectionController::OnDeviceError(Device& device, DeviceError error) 
   } else if (const auto owned = device.weak_from_this().lock();
              owned && device.GetTransport() == DeviceTransport::BLE) {
     // Never at once: the caller is in the middle of something with the device.
-    mMessageLoop.PostWork(Task(&DataCollectionController::DisconnectAfterError, owned));
+    mMessageLoop.PostWork(Task(&DeviceControl::DisconnectAfterError, owned));
   }
 }
 
-void DataCollectionController::DisconnectAfterError(std::shared_ptr<Device> device) {
+void DeviceControl::DisconnectAfterError(std::shared_ptr<Device> device) {
   DisconnectDevice(Manager().GetIdForDevice(device));
 }
 
-void DataCollectionController::DeviceAttributesChanged(std::shared_ptr<Device> device) {
+void DeviceControl::DeviceAttributesChanged(std::shared_ptr<Device> device) {
   Manager().UpdateDevice(device);
   pp::VarDictionary params;
   SetUnlessEmpty(params, "deviceAttributes", device->GetDeviceAttributesArray());
@@ -316,7 +345,7 @@ void DataCollectionController::DeviceAttributesChanged(std::shared_ptr<Device> d
   Notify("devmgr:device-attributes-changed", params);
 }
 
-void DataCollectionController::DeviceConnectionChanged(std::shared_ptr<Device> device) {
+void DeviceControl::DeviceConnectionChanged(std::shared_ptr<Device> device) {
   pp::VarDictionary params;
   if (UsbDeviceDesc record; Manager().GetUsbDevice(device, record)) params = record.GetDictionary();
   if (BluetoothDeviceDesc record; Manager().GetBluetoothDevice(device, record))
@@ -326,21 +355,21 @@ void DataCollectionController::DeviceConnectionChanged(std::shared_ptr<Device> d
 
 // ---- what the device manager reports
 
-void DataCollectionController::OnBluetoothAvailable(bool available) {
+void DeviceControl::OnBluetoothAvailable(bool available) {
   pp::VarDictionary params;
   params.Set("available", available);
   Notify("devmgr:bluetooth-available", params);
 }
 
-void DataCollectionController::OnBluetoothDeviceAdded(const BluetoothDeviceDesc& record) {
+void DeviceControl::OnBluetoothDeviceAdded(const BluetoothDeviceDesc& record) {
   Notify("devmgr:bluetooth-device-discovered", record.GetDictionary());
 }
 
-void DataCollectionController::OnBluetoothDeviceUpdated(const BluetoothDeviceDesc& record) {
+void DeviceControl::OnBluetoothDeviceUpdated(const BluetoothDeviceDesc& record) {
   Notify("devmgr:bluetooth-device-updated", record.GetDictionary());
 }
 
-void DataCollectionController::OnBluetoothDeviceRemoved(const BluetoothDeviceDesc& record) {
+void DeviceControl::OnBluetoothDeviceRemoved(const BluetoothDeviceDesc& record) {
   pp::VarDictionary params;
   params.Set("id", record.id);
   params.Set("_name", record.deviceName);
@@ -348,15 +377,15 @@ void DataCollectionController::OnBluetoothDeviceRemoved(const BluetoothDeviceDes
   Notify("devmgr:bluetooth-device-removed", params);
 }
 
-void DataCollectionController::OnUsbDeviceAdded(const UsbDeviceDesc& record) {
+void DeviceControl::OnUsbDeviceAdded(const UsbDeviceDesc& record) {
   Notify("devmgr:usb-device-added", record.GetDictionary());
 }
 
-void DataCollectionController::OnUsbDeviceUpdated(const UsbDeviceDesc& record) {
+void DeviceControl::OnUsbDeviceUpdated(const UsbDeviceDesc& record) {
   Notify("devmgr:usb-device-updated", record.GetDictionary());
 }
 
-void DataCollectionController::OnUsbDeviceRemoved(const UsbDeviceDesc& record) {
+void DeviceControl::OnUsbDeviceRemoved(const UsbDeviceDesc& record) {
   pp::VarDictionary params;
   params.Set("id", record.id);
   Notify("devmgr:usb-device-removed", params);

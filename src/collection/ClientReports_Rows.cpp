@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "document/qor_udm_cells.h"
-#include "src/collection/DataCollectionController.h"
+#include "src/collection/ClientReports.h"
 #include "src/collection/Notification.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
@@ -66,16 +66,16 @@ pp::VarArray ReadCells(const StoreCollection& dataSet, const DataStore& store,
 
 // ---- the queue
 
-bool DataCollectionController::HasQueuedRows() const {
+bool ClientReports::HasQueuedRows() const {
   return !mAddedRows.empty() || !mUpdatedColumns.empty();
 }
 
-bool DataCollectionController::AreRowReportsPaused() const {
+bool ClientReports::AreRowReportsPaused() const {
   MutexLock lock(mRowQueueMutex);
   return mRowReportPauses > 0;
 }
 
-void DataCollectionController::QueueRowAdded(unsigned dataSetId, int row, int count) {
+void ClientReports::QueueRowAdded(unsigned dataSetId, int row, int count) {
   MutexLock lock(mRowQueueMutex);
   if (!HasQueuedRows()) mRowQueueCondition.NotifyAll();
   if (!mAddedRows.empty()) {
@@ -88,8 +88,7 @@ void DataCollectionController::QueueRowAdded(unsigned dataSetId, int row, int co
   mAddedRows.push_back({dataSetId, row, count});
 }
 
-void DataCollectionController::UpdateDataForColumn(std::shared_ptr<DataStore> store, int row,
-                                                   unsigned count) {
+void ClientReports::UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) {
   if (row >= 0 && count == 0) return;
   MutexLock lock(mRowQueueMutex);
   if (!HasQueuedRows()) mRowQueueCondition.NotifyAll();
@@ -104,7 +103,7 @@ void DataCollectionController::UpdateDataForColumn(std::shared_ptr<DataStore> st
 
 // ---- the thread
 
-void DataCollectionController::UpdatedRowsThreadFunc() {
+void ClientReports::UpdatedRowsThreadFunc() {
   NameCurrentThread("Row Reports");
   MutexLock lock(mRowQueueMutex);
   while (!mStopRowThread) {
@@ -125,7 +124,7 @@ void DataCollectionController::UpdatedRowsThreadFunc() {
   }
 }
 
-void DataCollectionController::StopRowThread() {
+void ClientReports::StopRowThread() {
   {
     MutexLock lock(mRowQueueMutex);
     mStopRowThread = true;
@@ -134,27 +133,26 @@ void DataCollectionController::StopRowThread() {
   if (mRowThread.joinable()) mRowThread.join();
 }
 
-DataCollectionController::RowReportPause::RowReportPause(DataCollectionController& controller)
-    : mController(controller) {
-  MutexLock lock(mController.mRowQueueMutex);
-  ++mController.mRowReportPauses;
+ClientReports::RowReportPause::RowReportPause(ClientReports& reports) : mReports(reports) {
+  MutexLock lock(mReports.mRowQueueMutex);
+  ++mReports.mRowReportPauses;
 }
 
-DataCollectionController::RowReportPause::~RowReportPause() {
-  MutexLock lock(mController.mRowQueueMutex);
-  --mController.mRowReportPauses;
-  mController.mRowQueueCondition.NotifyAll();
+ClientReports::RowReportPause::~RowReportPause() {
+  MutexLock lock(mReports.mRowQueueMutex);
+  --mReports.mRowReportPauses;
+  mReports.mRowQueueCondition.NotifyAll();
 }
 
 // ---- the reports
 
-void DataCollectionController::FlushRows() {
+void ClientReports::FlushRows() {
   MutexLock flush(mFlushMutex);
   SendAddedRows();
   SendChangedCells();
 }
 
-void DataCollectionController::SendAddedRows() {
+void ClientReports::SendAddedRows() {
   std::vector<AddedRow> runs;
   {
     MutexLock lock(mRowQueueMutex);
@@ -173,8 +171,8 @@ void DataCollectionController::SendAddedRows() {
   SendNotification("dw:data-set-row-added", reports);
 }
 
-void DataCollectionController::SendChangedCells() {
-  if (!GetCurrentDataSet()) {
+void ClientReports::SendChangedCells() {
+  if (!mExperiment.GetDataWorld().GetLatestStoreCollection()) {
     Log("WARNING: no current dataset");
     return;  // the columns wait for one
   }
@@ -210,7 +208,7 @@ void DataCollectionController::SendChangedCells() {
   if (reports.GetLength() > 0) SendNotification("dw:data-column-values-updated", reports);
 }
 
-void DataCollectionController::UnitChangedFinishedForColumn(int columnId) {
+void ClientReports::UnitChangedFinishedForColumn(int columnId) {
   pp::VarDictionary params;
   params.Set("columnId", columnId);
   params.Set("experimentId", Id(mExperiment.GetId()));
@@ -219,12 +217,12 @@ void DataCollectionController::UnitChangedFinishedForColumn(int columnId) {
 
 // ---- columns that change again and again
 
-void DataCollectionController::EnableUpdateCaching() {
+void ClientReports::EnableUpdateCaching() {
   MutexLock lock(mCacheMutex);
   if (!mCachedColumnIds) mCachedColumnIds.emplace();
 }
 
-void DataCollectionController::FlushUpdateCaches() {
+void ClientReports::FlushUpdateCaches() {
   std::optional<std::set<unsigned>> columnIds;
   {
     MutexLock lock(mCacheMutex);
@@ -235,14 +233,8 @@ void DataCollectionController::FlushUpdateCaches() {
   FlushDirtyRows();
 }
 
-void DataCollectionController::FlushDirtyRows() {
-  if (mLoadingExperiment && !AreRowReportsPaused()) FlushRows();
-}
-
-void RolligCounterError(std::shared_ptr<DataCollectionController>, double timestamp) {
-  pp::VarDictionary params;
-  params.Set("timestamp", timestamp);
-  SendNotification("rolling-counter-error", params);
+void ClientReports::FlushDirtyRows() {
+  if (mLoading && !AreRowReportsPaused()) FlushRows();
 }
 
 }  // namespace qor

@@ -1,0 +1,225 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "src/collection/ClientReports.h"
+#include "src/collection/DataCollection.h"
+#include "src/collection/DeviceManagerDelegate.h"
+#include "src/devices/DeviceDelegate.h"
+#include "src/host/MessageLoop.h"
+#include "src/host/Var.h"
+#include "src/sensors/SensorDelegate.h"
+#include "src/sensors/SensorWorld.h"
+#include "src/sensors/SensorWorldDelegate.h"
+
+namespace qor {
+
+class CVSProfile;
+struct GCHeatProfile;
+struct SpecSettings;
+
+// Runs the work on the loop: at once when the caller is on it, posted otherwise. Posted work must
+// own what it uses; an exception that leaves it is logged.
+void PostWork(const pp::MessageLoop& loop, std::function<void()> work);
+
+// An experiment's hand on the devices: which are known, which are connected and why, their sources
+// in the document, and the client's commands to them and to their sensors. The middle storey of
+// DataCollectionController.
+//
+// Operations run on the experiment's loop unless they say otherwise; events arrive on the thread
+// where they happen.
+class DeviceControl : public ClientReports,
+                      public SensorWorldDelegate,
+                      public DeviceManagerDelegate,
+                      public DeviceDelegate,
+                      public SensorDelegate {
+ public:
+  // ---- events of devices
+
+  // These two do their work on the loop.
+  void OnDeviceAdded(std::shared_ptr<Device> device) override;
+  void OnDeviceRemoved(std::shared_ptr<Device> device) override;
+
+  void OnDeviceInfoChanged(std::shared_ptr<Device> device) override;
+  void OnChildEnumerationComplete(std::shared_ptr<Device> device) override;
+  void OnCalibrationStepResult(std::shared_ptr<Device> device,
+                               std::shared_ptr<CalibrationStep> step) override;
+  void OnSpecSettingsUpdated(std::shared_ptr<Device> device) override;
+  // A wireless device is disconnected, unless the error has only cost measurements.
+  void OnDeviceError(Device& device, DeviceError error) override;
+
+  void OnBluetoothAvailable(bool available) override;
+  void OnBluetoothDeviceAdded(const BluetoothDeviceDesc& record) override;
+  void OnBluetoothDeviceRemoved(const BluetoothDeviceDesc& record) override;
+  void OnBluetoothDeviceUpdated(const BluetoothDeviceDesc& record) override;
+  void OnUsbDeviceAdded(const UsbDeviceDesc& record) override;
+  void OnUsbDeviceRemoved(const UsbDeviceDesc& record) override;
+  void OnUsbDeviceUpdated(const UsbDeviceDesc& record) override;
+
+  // ---- devices. A device id is that of the device manager, here and below; an unknown one gives
+  // false.
+
+  void SearchForDevices();
+
+  // Connects the known devices that the application takes without being asked. Unless forced, only
+  // while that is allowed; in Ramsett it always is.
+  void ReconfigDeviceAutoConnect(bool force);
+  void QueueReconfigureDevices();
+  void CanConfigure(bool allowed);
+  void DisableDeviceAutoConnect() { CanConfigure(false); }
+
+  // Give connected devices their sources in the document, and switch their channels to match it.
+  void LoadSources();
+  void UpdateDocumentSourceID(std::shared_ptr<Device> device);
+
+  // An active device was connected for this experiment; it isn't connected automatically again.
+  // All of these wait until the device has answered.
+  bool IsActive(std::shared_ptr<Device> device) const;
+  bool ConnectDevice(std::shared_ptr<Device> device);
+  bool DisconnectDevice(std::shared_ptr<Device> device);
+  // Wireless devices, at the user's wish.
+  bool ConnectBluetoothDevice(int deviceId);
+  bool ConnectBluetoothDevice(const std::string& address);
+  bool DisconnectDevice(int deviceId);
+  bool DisconnectDevice(const std::string& address);
+
+  // Tell the client.
+  void DeviceAttributesChanged(std::shared_ptr<Device> device);
+  void DeviceConnectionChanged(std::shared_ptr<Device> device);
+
+  // The text of the device's map; empty without one.
+  std::string GetHXLMap(int deviceId);
+  bool WriteDeviceAttributeValues(int deviceId, const std::vector<std::pair<int, double>>& values);
+
+  // ---- the simple simulated device
+
+  void EnableSoftDevice();
+  void DisableSoftDevice();
+  // Put the sensor with this auto id on the first free channel of each such device, or take it off.
+  void EnableSoftSineWaveSensor(int sensorTypeId);
+  void DisableSoftSineWaveSensor(int sensorTypeId);
+  // The same from "sensorTypeId", "frequency", "amplitude" and "offset"; false without the first.
+  bool EnableAndConfigureSoftSineWaveSensor(const pp::VarDictionary& params);
+  // The chromatograph's sensor, in Lowdry.
+  void EnableSoftSensor();
+
+  // ---- instruments
+
+  // A profile goes into the document whatever the device says; when that takes it, a time-based run
+  // lasts as long as the profile.
+  bool SetGCHeatProfile(int deviceId, const GCHeatProfile& profile);
+  bool SetCVSProfile(int deviceId, const CVSProfile& profile);
+  bool ClearGCHeatProfile(int deviceId);
+  bool IsGCReadyToCollect(int deviceId, bool& ready, double& temperature, double& pressure);
+  // "internal" or "external". True without an instrument.
+  bool SetCVSElectrodeType(int deviceId, const std::string& type);
+  // Sets "ranges", "defaults" and "persisted". Always true.
+  bool GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles);
+
+  // A spectrometer is named by one of its sensors.
+  void SpecTakeDarkReference2(int sensorId);
+  // The driver's result; 2 when it couldn't be asked.
+  int SpecCalibrate(int sensorId, int& out);
+  bool SpecSetSettings(int sensorId, const SpecSettings& settings);
+  bool SetSensorSelectedWavelength(int sensorId, double wavelength);
+  void SetSpectrumDataMode(SpectrumDataMode mode);
+
+  // ---- calibration, and the settings of a sensor
+
+  bool StartCalibrationProcess(int deviceId, int processId);
+  bool StopCalibrationProcess(int deviceId, int processId, bool keep);
+  bool ResetFactoryCalibration(int deviceId);
+  bool UsingFactoryCalibration(int deviceId);
+  bool StartCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  bool UpdateCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  bool StopCalibrationStep(int deviceId, int processId, int stepId, bool keep);
+  bool CalculateCoeffsFromPoints(int sensorId, const std::vector<double>& voltages,
+                                 const std::vector<double>& references,
+                                 std::vector<double>& coefficients);
+  bool SetSensorCalibration(int sensorId, const std::vector<double>& coefficients);
+  bool SaveSensorCalibrationToDDS(int sensorId, const std::string& units, int page,
+                                  bool makeDefault);
+  pp::VarDictionary GetSensorCalibrationSaveParams(int sensorId);
+  bool SetSensorZero(int sensorId, double value);
+  bool SetSensorReverse(int sensorId);
+  bool SetSensorModeX4(int sensorId, bool on);
+  bool SetSensorZeroOnCollect(int sensorId, bool on);
+
+  void OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) override;
+  void OnPropertiesChanged(Sensor& sensor) override;
+  void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor) { OnPropertiesChanged(*sensor); }
+
+ protected:
+  DeviceControl(const pp::MessageLoop& loop, Experiment& experiment)
+      : ClientReports(experiment), mDataCollection(experiment), mMessageLoop(loop) {}
+  ~DeviceControl() = default;
+
+  // A reference to this object that keeps its experiment alive, and with it everything that an
+  // event may touch. Hand these to observed objects and to work on the loop, never the pointer that
+  // DataCollectionController::Create returns: that one is the experiment's own. Only from Init()
+  // on; null once the last user has let go of the experiment.
+  std::shared_ptr<DeviceControl> shared_from_this();
+  std::weak_ptr<DeviceControl> weak_from_this() { return shared_from_this(); }
+
+  // Work for the loop that calls an operation with copies of the arguments, unless the experiment
+  // has begun to close by then.
+  template <class Class, class... Parameters, class... Arguments>
+  std::function<void()> Task(void (Class::*operation)(Parameters...), Arguments... arguments) {
+    return [control = weak_from_this(), operation, arguments...] {
+      if (const auto self = control.lock(); self && !self->mClosing)
+        (static_cast<Class&>(*self).*operation)(arguments...);
+    };
+  }
+  // At once when the caller is on the loop.
+  template <class Operation, class... Arguments>
+  void RunOnLoop(Operation operation, Arguments... arguments) {
+    PostWork(mMessageLoop, Task(operation, std::move(arguments)...));
+  }
+  // From now on no task runs any more.
+  void BeginClosing() { mClosing = true; }
+  bool IsClosing() const { return mClosing; }
+
+  std::vector<std::shared_ptr<Device>> GetDevices() const;
+  std::vector<std::shared_ptr<Device>> GetActiveDevices() const;
+  // Those that went while no experiment listened, or another one.
+  void RemoveLostDevices();
+  void ForgetDevices() { mDevices.clear(); }
+
+  DataCollection mDataCollection;
+  bool mSuspended = false;  // the loop's own
+
+ private:
+  struct KnownDevice {
+    std::shared_ptr<Device> device;
+    bool isActive = false;
+    uint32_t sourceId = 0;  // in this document; the device itself knows only the newest one's
+  };
+
+  void AddDevice(std::shared_ptr<Device> device);
+  void RemoveDevice(std::shared_ptr<Device> device);
+  void DisconnectAfterError(std::shared_ptr<Device> device);
+  void ReportEnumeration(std::shared_ptr<Device> device);
+  // Null for an unknown device.
+  const KnownDevice* Find(const std::shared_ptr<Device>& device) const;
+  uint32_t GetSourceId(const std::shared_ptr<Device>& device) const;
+  // The device is known from now on.
+  KnownDevice& Know(const std::shared_ptr<Device>& device);
+  bool ConnectWireless(const std::shared_ptr<Device>& device);
+  uint32_t ClaimSource(const std::string& name) const;
+  uint32_t ClaimSource(const Device& device) const;
+  void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
+  void BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId);
+
+  const pp::MessageLoop mMessageLoop;
+  std::atomic<bool> mClosing{false};
+  std::atomic<bool> mDeviceAutoConnect{true};
+  std::vector<KnownDevice> mDevices;  // the loop's own, in the order in which they were found
+};
+
+}  // namespace qor
