@@ -106,7 +106,7 @@ pp::VarDictionary GetColumnDict(const Experiment& experiment, const DataStore& s
   const uint32_t columnId = store.GetColumnId();
   std::vector<uint32_t> dependents = world.GetDependentColumns(columnId);
   std::erase(dependents, 0u);
-  const auto dataSet = world.GetContainingStoreCollection(columnId);
+  const auto dataSet = store.GetDataSet();
 
   pp::VarDictionary result;
   result.Set("experimentId", Id(experiment.GetId()));
@@ -251,9 +251,9 @@ void ClientReports::OnDataSetUpdated(unsigned dataSetId) {
 void ClientReports::OnColumnAdded(unsigned columnId, unsigned siblingId, bool beforeSibling) {
   const uint32_t experimentId = mExperiment.GetId();
   const DataWorld& world = mExperiment.GetDataWorld();
-  std::shared_ptr<StoreCollection> dataSet;
-  const auto store = world.FindStoreForColumn(columnId, &dataSet);
-  if (!store) {
+  const auto store = world.FindStoreForColumn(columnId);
+  const auto dataSet = store ? store->GetDataSet() : nullptr;
+  if (!dataSet) {
     Log("%s: failed to get store for colId %d", __func__, static_cast<int>(columnId));
     return;
   }

@@ -176,8 +176,7 @@ bool CalcStoreEq::Compute(VideoModel& video, const std::vector<double>& values,
 
 CalcStore::CalcStore(StoreCollection& dataSet, uint32_t columnId, const DataGroupParams& params,
                      const _QorUdmDatacolumnInfo& info, uint32_t siblingColumnId, bool before)
-    : DataStoreT<double>(dataSet, columnId, info, siblingColumnId, before),
-      mDataSet(dataSet.weak_from_this()) {
+    : DataStoreT<double>(dataSet, columnId, info, siblingColumnId, before) {
   SetEquation(CalcStoreEq(info.equation_type, params.expression, GetDocumentId()), dataSet);
 
   const size_t bound =
@@ -196,9 +195,7 @@ CalcStore::CalcStore(StoreCollection& dataSet, uint32_t columnId, const DataGrou
 }
 
 CalcStore::CalcStore(const CalcStore& other, uint32_t columnId, StoreCollection& dataSet)
-    : DataStoreT<double>(other, columnId, dataSet),
-      mDataSet(dataSet.weak_from_this()),
-      mEquation(other.GetEquation()) {
+    : DataStoreT<double>(other, columnId, dataSet), mEquation(other.GetEquation()) {
   mLatestInputs.fill(kNaN);
   if (ReturnsDatasetIds()) SetColumnType(true);
 }
@@ -277,7 +274,7 @@ bool CalcStore::ReturnsDatasetIds() const {
 
 bool CalcStore::IsDependentStore(uint32_t columnId) const {
   const auto equation = GetEquation();
-  const auto dataSet = mDataSet.lock();
+  const auto dataSet = GetDataSet();
   if (!equation || !dataSet) return false;
   if (equation->GetType() == CalcStoreEq::kCenterOfMass)
     return std::ranges::count(equation->GetColumnIds(), columnId) != 0;
@@ -315,7 +312,7 @@ bool CalcStore::SetData(uint32_t dataSetId, uint32_t row) {
 
 void CalcStore::SetLatest(const std::shared_ptr<DataStore>& source, double value) {
   const LiveUpdate update(*this);
-  const auto dataSet = mDataSet.lock();
+  const auto dataSet = GetDataSet();
   if (update.ClosesCircle() || !dataSet) return;
 
   std::shared_ptr<const CalcStoreEq> equation;
@@ -337,7 +334,7 @@ void CalcStore::SetLatest(const std::shared_ptr<DataStore>& source, double value
 
 double CalcStore::ComputeForValue(const DataStore& source, double value) const {
   const auto equation = GetEquation();
-  const auto dataSet = mDataSet.lock();
+  const auto dataSet = GetDataSet();
   if (!equation || !dataSet) return kNaN;
   const auto result =
       ComputeForValues(*equation, *dataSet,

@@ -167,7 +167,6 @@ class CalcStore : public DataStoreT<double> {
   void CutTo(uint32_t length, CalcCellChanges& changes, StoreCollection& dataSet);
   void WriteValues(const Evaluation::ColumnValues& values, const CalcCellChanges& changes);
 
-  const std::weak_ptr<StoreCollection> mDataSet;
   mutable Mutex mMutex;
   std::shared_ptr<const CalcStoreEq> mEquation GUARDED_BY(mMutex);
   std::array<double, 3> mLatestInputs GUARDED_BY(mMutex);

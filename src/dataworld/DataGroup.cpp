@@ -73,8 +73,8 @@ class ColumnRecord {
 // The columns of these groups in the data set that holds the column.
 bool ResolveGroups(const DataWorld& world, uint32_t columnId, const std::vector<uint32_t>& groups,
                    std::vector<uint32_t>& columnIds) {
-  std::shared_ptr<StoreCollection> dataSet;
-  if (!world.FindStoreForColumn(columnId, &dataSet) || !dataSet) {
+  const auto dataSet = world.GetContainingStoreCollection(columnId);
+  if (!dataSet) {
     Log("Failed to resolve store and collection for column %u", columnId);
     return false;
   }

@@ -116,15 +116,17 @@ std::string TextOf(const pp::Var& value) {
 
 DataStore::DataStore(StoreCollection& dataSet, uint32_t columnId, const _QorUdmDatacolumnInfo& info,
                      uint32_t siblingColumnId, bool before)
-    : mColumnId(columnId),
+    : mDataSet(dataSet.weak_from_this()),
+      mColumnId(columnId),
       mDocumentId(dataSet.GetDocumentId()),
       mVertexId(info.vertex_id),
       mCells(mDocumentId, columnId) {
   JoinGroup(dataSet, info, siblingColumnId, before);
 }
 
-DataStore::DataStore(const DataStore& other, uint32_t columnId, StoreCollection&)
-    : mColumnId(columnId),
+DataStore::DataStore(const DataStore& other, uint32_t columnId, StoreCollection& dataSet)
+    : mDataSet(dataSet.weak_from_this()),
+      mColumnId(columnId),
       mDocumentId(other.mDocumentId),
       mVertexId(other.mVertexId),
       mGroup(other.mGroup),
@@ -257,7 +259,7 @@ bool DataStoreT<double>::SetValue(int row, const pp::Var& value, bool quiet) {
         kQorUdmDataNumeric);
     return false;
   }
-  return qor_udm_datacell_set_double(GetDocumentId(), GetColumnId(), index, quiet, number);
+  return Cells().Write(index, {&number, 1}, quiet);
 }
 
 bool DataStoreT<double>::InsertValue(int row, double value, bool quiet) {

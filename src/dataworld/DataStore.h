@@ -28,8 +28,8 @@ class DataStoreDelegate {
 // The handle of one column of one data set. The cells live in the document; a store keeps what
 // belongs to the column besides them: its identity, its group and its live value.
 //
-// A data set makes its stores and others share them. Cells and the live value may be used from any
-// thread; everything else belongs to the experiment's loop.
+// A data set makes its stores and others share them. Cells, the live value and the data set may be
+// used from any thread; everything else belongs to the experiment's loop.
 class DataStore : public std::enable_shared_from_this<DataStore> {
  public:
   // For a column that the document has. The store joins the column's group or makes it, beside the
@@ -46,6 +46,9 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
 
   uint32_t GetColumnId() const { return mColumnId; }
   uint32_t GetDocumentId() const { return mDocumentId; }
+  // The data set that the column was made for, also when it has been removed from there. Null once
+  // the data set itself is gone.
+  std::shared_ptr<StoreCollection> GetDataSet() const { return mDataSet.lock(); }
   const std::shared_ptr<DataGroup>& GetGroup() const { return mGroup; }  // may be null
   uint32_t GetGroupId() const;                                           // 0 without a group
 
@@ -74,6 +77,9 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   // text columns take texts.
   virtual bool SetValue(int row, const pp::Var& value, bool quiet) = 0;
 
+  // Whether this kind of column has such a row at all; says in the log why not.
+  virtual bool CanHold(uint32_t /*row*/) const { return true; }
+
   // Whether a row may be written by naming it, in a column of that many cells: an absurd row must
   // not fill the memory.
   static bool CanReach(int row, uint32_t cells) {
@@ -91,6 +97,7 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
       } else if (!CanReach(row, cells)) {
         return false;
       }
+      if (!CanHold(static_cast<uint32_t>(row))) return false;
     }
     return true;
   }
@@ -151,6 +158,7 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   void JoinGroup(StoreCollection& dataSet, const _QorUdmDatacolumnInfo& info,
                  uint32_t siblingColumnId, bool before);
 
+  const std::weak_ptr<StoreCollection> mDataSet;
   const uint32_t mColumnId;
   const uint32_t mDocumentId;
   const uint32_t mVertexId;

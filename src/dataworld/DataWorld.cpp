@@ -361,14 +361,9 @@ std::shared_ptr<DataStore> DataWorld::GetStoreForColumn(uint32_t columnId) const
   return GetStoreForColumn(columnId, latest);
 }
 
-std::shared_ptr<DataStore> DataWorld::FindStoreForColumn(
-    uint32_t columnId, std::shared_ptr<StoreCollection>* dataSet) const {
-  for (const auto dataSets = DataSetSnapshot(); const auto& candidate : *dataSets) {
-    auto store = candidate->GetDataStore(columnId);
-    if (!store) continue;
-    if (dataSet) *dataSet = candidate;
-    return store;
-  }
+std::shared_ptr<DataStore> DataWorld::FindStoreForColumn(uint32_t columnId) const {
+  for (const auto dataSets = DataSetSnapshot(); const auto& dataSet : *dataSets)
+    if (auto store = dataSet->GetDataStore(columnId)) return store;
   return nullptr;
 }
 

@@ -110,9 +110,8 @@ class DataWorld {
   std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId,
                                                std::shared_ptr<StoreCollection>& dataSet) const;
   std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId) const;
-  // Looks everywhere; `dataSet` (may be null) receives the column's data set.
-  std::shared_ptr<DataStore> FindStoreForColumn(
-      uint32_t columnId, std::shared_ptr<StoreCollection>* dataSet = nullptr) const;
+  // Looks everywhere.
+  std::shared_ptr<DataStore> FindStoreForColumn(uint32_t columnId) const;
   uint32_t GetLatestDataColumn() const;
   std::shared_ptr<DataGroup> GetDataGroup(uint32_t groupId) const;
   uint32_t GetForeignId(uint32_t nativeId) const EXCLUDES(mMutex);

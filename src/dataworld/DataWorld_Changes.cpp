@@ -99,18 +99,20 @@ std::vector<std::shared_ptr<SensorStore>> DataWorld::SensorStoresOf(const DataGr
 void DataWorld::ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion) {
   // Data sets share groups: the unit of each calculated group changes once.
   std::set<uint32_t> changedGroups{group.GetGroupId()};
-  const auto convert = [&](StoreCollection& dataSet, const std::shared_ptr<DataStore>& store) {
+  const auto convert = [&](const std::shared_ptr<DataStore>& store) {
+    const auto dataSet = store->GetDataSet();
     if (!store->TransformValues(change.from, change.to))
       Log("Failed to transform data for store %u", store->GetColumnId());
-    dataSet.OnStoreUnitChanged(store->GetColumnId(), change.oldUnit, change.newUnit, changedGroups);
-    UpdateDataForColumn(store, 0, dataSet.GetRowCount());
+    dataSet->OnStoreUnitChanged(store->GetColumnId(), change.oldUnit, change.newUnit,
+                                changedGroups);
+    UpdateDataForColumn(store, 0, dataSet->GetRowCount());
   };
 
   for (const uint32_t columnId : group.GetColumnIds()) {
-    std::shared_ptr<StoreCollection> dataSet;
-    const auto store = FindStoreForColumn(columnId, &dataSet);
+    const auto store = FindStoreForColumn(columnId);
     if (!store) continue;
-    convert(*dataSet, store);
+    convert(store);
+    const auto dataSet = store->GetDataSet();
     dataSet->CheckCalcColumns(columnId, 0, dataSet->GetRowCount(), true);
   }
   if (!isMotion) return;
@@ -121,7 +123,7 @@ void DataWorld::ConvertColumns(const DataGroup& group, const UnitChange& change,
     for (const auto& store : dataSet->GetStores()) {
       if (!store->GetGroup()) continue;
       const auto params = store->GetGroup()->GetParams();
-      if (!params->base && params->sensorMapId == kVelocityMatch) convert(*dataSet, store);
+      if (!params->base && params->sensorMapId == kVelocityMatch) convert(store);
     }
   }
 }
@@ -171,8 +173,7 @@ bool DataWorld::ChangeDataSetName(uint32_t dataSetId, const std::string& name) {
 }
 
 bool DataWorld::ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType type) {
-  std::shared_ptr<StoreCollection> dataSet;
-  const auto store = FindStoreForColumn(columnId, &dataSet);
+  const auto store = FindStoreForColumn(columnId);
   // The formula decides: results couldn't be written into a column of the other type.
   const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
   if (calculated && calculated->ReturnsDatasetIds() != (type == kQorUdmDataText)) return false;
@@ -181,7 +182,7 @@ bool DataWorld::ChangeColumnDataType(uint32_t columnId, QorUdmColumnDataType typ
     const uint32_t count = store->GetCount();
     UpdateDataForColumn(store, 0, count);
     // Formulas see no numbers in texts.
-    dataSet->CheckCalcColumns(columnId, 0, count, true);
+    store->GetDataSet()->CheckCalcColumns(columnId, 0, count, true);
   }
   return true;
 }

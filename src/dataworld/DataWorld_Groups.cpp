@@ -34,9 +34,8 @@ std::shared_ptr<DataGroup> DataWorld::CreateDefaultDataGroup(StoreType type, uin
 template <class Create>
 uint32_t DataWorld::CreateColumnGroup(const DataGroupParams& params, uint32_t siblingColumnId,
                                       const Create& create) {
-  std::shared_ptr<StoreCollection> target;
-  const auto sibling = siblingColumnId ? FindStoreForColumn(siblingColumnId, &target) : nullptr;
-  if (!target) target = GetLatestStoreCollection();
+  const auto sibling = siblingColumnId ? FindStoreForColumn(siblingColumnId) : nullptr;
+  const auto target = sibling ? sibling->GetDataSet() : GetLatestStoreCollection();
   if (!target) {
     Log(LogLevel::kWarning, "%s, %d: cannot create group without storecollection", __func__,
         __LINE__);
@@ -118,10 +117,9 @@ bool DataWorld::RemoveColumnGroupInternal(uint32_t groupId) {
   const auto group = GetDataGroup(groupId);
   if (group && !mGroupsBeingRemoved.insert(groupId).second) return true;
   if (group) {
-    for (const uint32_t columnId : group->GetColumnIds()) {
-      std::shared_ptr<StoreCollection> dataSet;
-      if (FindStoreForColumn(columnId, &dataSet)) dataSet->RemoveDataStore(columnId);
-    }
+    for (const uint32_t columnId : group->GetColumnIds())
+      if (const auto dataSet = GetContainingStoreCollection(columnId))
+        dataSet->RemoveDataStore(columnId);
     mGroups.RemoveGroup(groupId);
     mGroupsBeingRemoved.erase(groupId);
   }
@@ -141,8 +139,7 @@ bool DataWorld::UpdateGroupCalcParams(uint32_t groupId, const DataGroupParams& p
 
   bool done = true;
   for (const uint32_t columnId : group->GetColumnIds()) {
-    std::shared_ptr<StoreCollection> dataSet;
-    if (FindStoreForColumn(columnId, &dataSet)) {
+    if (const auto dataSet = GetContainingStoreCollection(columnId)) {
       dataSet->UpdateCalcStoreEq(static_cast<int>(columnId), complete);
     } else {
       Log(LogLevel::kWarning, "%s, %d: Failed to get store collection for colId %u", __func__,

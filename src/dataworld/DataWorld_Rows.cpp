@@ -46,8 +46,7 @@ bool DataWorld::UpdateData(uint32_t columnId, const std::vector<std::pair<int, p
     Log("%s: Invalid column id.", __func__);
     return false;
   }
-  std::shared_ptr<StoreCollection> dataSet;
-  const auto store = FindStoreForColumn(columnId, &dataSet);
+  const auto store = FindStoreForColumn(columnId);
   if (!store) {
     const auto dataSetId = DataSetOfColumn(GetExperimentId(), columnId);
     if (!dataSetId) {
@@ -60,19 +59,7 @@ bool DataWorld::UpdateData(uint32_t columnId, const std::vector<std::pair<int, p
     return false;
   }
 
-  if (!store->CanReach(values)) {
-    Log("%s: a row of column %u is out of reach", __func__, columnId);
-    return false;
-  }
-
-  bool done = true;
-  size_t left = values.size();
-  for (const auto& [row, value] : values) {
-    const bool more = --left > 0;
-    if (dataSet->UpdateStoreCell(static_cast<int>(columnId), row, value, more)) continue;
-    Log("Failed to set data %d[%d] to %s", columnId, row, value.DebugString().c_str());
-    done = false;
-  }
+  const bool done = store->GetDataSet()->UpdateStoreCells(columnId, values);
   if (wholeColumn && store->GetCount() > values.size())
     Log("WARNING: missing API to remove datacells, old len %u, new len %u", store->GetCount(),
         static_cast<unsigned>(values.size()));

@@ -116,6 +116,12 @@ void SensorStore::WarnAboutSingleValue() const {
   Log(LogLevel::kWarning, "Sensor column '%s' can hold only one value", name.c_str());
 }
 
+bool SensorStore::CanHold(uint32_t row) const {
+  const bool can = !row || !HoldsSingleValue();
+  if (!can) WarnAboutSingleValue();
+  return can;
+}
+
 void SensorStore::ConvertToCellUnit(std::span<double> values) const {
   const auto sensor = GetSensor();
   const auto conversion = mHeldUnit ? *mHeldUnit : sensor ? sensor->GetActiveConversion() : nullptr;
@@ -176,10 +182,7 @@ uint32_t SensorStore::AddValue(double value) {
 }
 
 bool SensorStore::SetData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet) {
-  if (row && HoldsSingleValue()) {
-    WarnAboutSingleValue();
-    return false;
-  }
+  if (!CanHold(row)) return false;
   double value = ValueOf(*data);
   return ConvertAndWrite(row, {&value, 1}, 1, quiet);
 }
@@ -197,12 +200,9 @@ bool SensorStore::SetLoggedData(uint32_t row, std::span<double> values) {
   return ConvertAndWrite(row, values, values.size(), true);
 }
 
-bool SensorStore::SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet) {
-  if (row && HoldsSingleValue()) {
-    WarnAboutSingleValue();
-    return true;
-  }
-  return qor_udm_datacell_set_double(GetDocumentId(), GetColumnId(), row, quiet, ValueOf(*data));
+bool SensorStore::SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data) {
+  const double value = ValueOf(*data);
+  return !CanHold(row) || Cells().Write(row, {&value, 1}, false);
 }
 
 bool SensorStore::UpdateOfflineOriginData(const Sensor& sensor) {

@@ -34,8 +34,10 @@ class SensorStore : public DataStoreT<double> {
   // Changes the sensor's unit.
   void SetUnit(const std::string& unit, bool force) override;
 
-  // Measurements are converted into the active unit. A sensor that gives a single value fills
-  // row 0 only and refuses the rest with a warning.
+  // Row 0 only, for a sensor that gives a single value: the rest is refused with a warning.
+  bool CanHold(uint32_t row) const override;
+
+  // Measurements are converted into the active unit.
   uint32_t AppendData(const std::shared_ptr<Data>& data);
   uint32_t AddValue(double value) override;
   using DataStoreT<double>::AddValue;
@@ -55,7 +57,7 @@ class SensorStore : public DataStoreT<double> {
                        const std::shared_ptr<const Conversion>& to) override EXCLUDES(mUnitMutex);
 
   // For a value that is in the column's unit already.
-  bool SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data, bool quiet = false);
+  bool SetConvertedData(uint32_t row, const std::shared_ptr<Data>& data);
 
   // Notes in the document which device logged the values on its own; false when none did.
   bool UpdateOfflineOriginData(const Sensor& sensor);

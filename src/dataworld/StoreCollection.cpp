@@ -191,9 +191,8 @@ std::shared_ptr<StoreCollection> StoreCollection::Clone(uint32_t dataSetId, int 
 
 std::shared_ptr<DataStore> StoreCollection::CloneStore(std::shared_ptr<DataStore> store,
                                                        std::shared_ptr<DataStore> sibling) {
-  std::shared_ptr<StoreCollection> source;
-  if (!store || !World().FindStoreForColumn(store->GetColumnId(), &source)) return nullptr;
-  return CloneStore(*source, std::move(store), std::move(sibling));
+  const auto source = store ? store->GetDataSet() : nullptr;
+  return source ? CloneStore(*source, std::move(store), std::move(sibling)) : nullptr;
 }
 
 std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& source,

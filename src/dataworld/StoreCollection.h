@@ -50,6 +50,7 @@ class StoreCollection : public DataStoreDelegate,
  public:
   using Stores = ColumnIndex::Stores;
   using RowValues = std::vector<std::pair<int, double>>;
+  using CellValues = std::vector<std::pair<int, pp::Var>>;
   using Companions = std::vector<std::pair<std::shared_ptr<Sensor>, std::shared_ptr<Data>>>;
 
   // The kinds of data sets are those of the document.
@@ -253,11 +254,10 @@ class StoreCollection : public DataStoreDelegate,
   bool AppendEventData(int columnId, const pp::Var& entry, const RowValues& columnValues);
   bool AppendEventData(int columnId, const RowValues& columnValues);
 
-  // Writes (row, value) pairs into the column of a group, with one event for all of them. Nothing
-  // is written when a row is out of reach.
+  // Write (row, value) pairs into a column, with one event for all of them; `quiet` raises none.
+  // False for an unknown column, and when a row is out of reach: nothing is written then.
   bool ForceSetColumnValues(uint32_t groupId, const RowValues& values);
-
-  // Writes one cell; `quiet` when more follow. False for an unknown column and a row out of reach.
+  bool UpdateStoreCells(uint32_t columnId, const CellValues& values);
   bool UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet);
   void SetSensorData(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
                      int row);
@@ -371,9 +371,8 @@ class StoreCollection : public DataStoreDelegate,
 
   void CountNewRow(const ColumnIndex& index, int row, bool moved);
   void RecomputeMovedRows(const ColumnIndex& index, uint32_t firstRow);
-  bool IsWithinReach(int row) const;
-  void ReportWrittenRows(const std::shared_ptr<DataStore>& store, uint32_t formerCells,
-                         uint32_t firstRow, uint32_t count);
+  template <class Values>
+  bool WriteCells(const std::shared_ptr<DataStore>& store, const Values& values, bool quiet);
   bool RemoveRowsFrom(uint32_t newCount);
   bool RemoveCellsFrom(uint32_t newCount) EXCLUDES(mRowsMutex);
 

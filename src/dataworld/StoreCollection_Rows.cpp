@@ -217,7 +217,7 @@ void StoreCollection::SetSensorData(const std::shared_ptr<Sensor>& sensor,
                                     const std::shared_ptr<Data>& data, int row) {
   const auto store = GetSensorStore(*sensor);
   if (!store) return;
-  if (IsWithinReach(row) && store->SetData(static_cast<uint32_t>(row), data)) {
+  if (row >= 0 && store->SetData(static_cast<uint32_t>(row), data)) {
     ReportRows(store, static_cast<uint32_t>(row), 1, true);
   } else {
     Log("Failed to insert sensor data at row %d", row);
@@ -312,11 +312,6 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
 
 // ---- what the client changes
 
-// Rows may be added by naming them, up to a limit: an absurd row must not fill the memory.
-bool StoreCollection::IsWithinReach(int row) const {
-  return DataStore::CanReach(row, GetRowCount());
-}
-
 bool StoreCollection::AppendEventData(int columnId, const RowValues& columnValues) {
   return AppendEventData(columnId, pp::Var(), columnValues);
 }
@@ -349,51 +344,55 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
   return true;
 }
 
-// The empty cells that a write past the column's end has made are news to formulas, not to the
-// client.
-void StoreCollection::ReportWrittenRows(const std::shared_ptr<DataStore>& store,
-                                        uint32_t formerCells, uint32_t firstRow, uint32_t count) {
-  RaiseRowCount(firstRow + count);
-  World().UpdateDataForColumn(store, static_cast<int>(firstRow), count);
-  const uint32_t first = std::min(firstRow, formerCells);
-  CheckCalcColumns(store->GetColumnId(), static_cast<int>(first), firstRow + count - first, true);
-}
-
-bool StoreCollection::ForceSetColumnValues(uint32_t groupId, const RowValues& values) {
-  const auto store = GetDataStoreByGroupId(groupId);
+// Whatever is typed or streamed into a column comes this way. A text for which a numeric column has
+// no use leaves its cell as it was, and is no failure.
+template <class Values>
+bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const Values& values,
+                                 bool quiet) {
   if (!store || !store->CanReach(values)) return false;
-  const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(store);
-  const uint32_t cells = store->GetCount();
+  const uint32_t formerCells = store->GetCount();
   CalcCellChanges written;
   const bool done = std::ranges::all_of(values, [&](const auto& cell) {
     const auto row = static_cast<uint32_t>(cell.first);
-    const bool isWritten = sensorStore
-                               ? sensorStore->SetConvertedData(row, Measurement(cell.second), true)
-                               : store->SetValue(cell.first, pp::Var(cell.second), true);
-    if (isWritten) written.AddBlock(row, row);
-    return isWritten;
+    const pp::Var& value = cell.second;
+    if (!store->SetValue(cell.first, value, true) && !value.is_string()) {
+      Log("Failed to set data %u[%u] to %s", store->GetColumnId(), row,
+          value.DebugString().c_str());
+      return false;
+    }
+    written.AddBlock(row, row);
+    return true;
   });
-  if (written.GetRowCount()) store->SignalUpdated();
-  for (const auto& [first, last] : written.GetBlocks())
-    ReportWrittenRows(store, cells, static_cast<uint32_t>(first),
-                      static_cast<uint32_t>(last - first + 1));
+  if (written.GetRowCount() && !quiet) store->SignalUpdated();
+  for (const auto& [firstRow, lastRow] : written.GetBlocks()) {
+    const auto first = static_cast<uint32_t>(firstRow);
+    const auto end = static_cast<uint32_t>(lastRow + 1);
+    RaiseRowCount(end);
+    World().UpdateDataForColumn(store, static_cast<int>(first), end - first);
+    // The empty cells that a write past the column's end has made are news to formulas, not to the
+    // client.
+    const uint32_t changed = std::min(first, formerCells);
+    CheckCalcColumns(store->GetColumnId(), static_cast<int>(changed), end - changed, true);
+  }
   return done;
 }
 
+bool StoreCollection::ForceSetColumnValues(uint32_t groupId, const RowValues& values) {
+  return WriteCells(GetDataStoreByGroupId(groupId), values, false);
+}
+
+bool StoreCollection::UpdateStoreCells(uint32_t columnId, const CellValues& values) {
+  return WriteCells(GetDataStore(columnId), values, false);
+}
+
 bool StoreCollection::UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet) {
-  const auto store = GetDataStore(static_cast<uint32_t>(columnId));
-  if (!store) return false;
-  const uint32_t cells = store->GetCount();
-  if (!DataStore::CanReach(row, cells)) return false;
-  store->SetValue(row, value, quiet);
-  ReportWrittenRows(store, cells, static_cast<uint32_t>(row), 1);
-  return true;
+  return WriteCells(GetDataStore(static_cast<uint32_t>(columnId)), CellValues{{row, value}}, quiet);
 }
 
 // ---- fewer rows, loaded rows
 
 bool StoreCollection::ShortenTo(int count) {
-  if (!IsWithinReach(count)) return false;
+  if (!DataStore::CanReach(count, GetRowCount())) return false;
   const auto newCount = static_cast<uint32_t>(count);
   const uint32_t oldCount = GetRowCount();
   if (oldCount <= newCount) {

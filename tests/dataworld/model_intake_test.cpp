@@ -215,6 +215,17 @@ TEST_F(Intake, ForcedValuesAreWrittenAllOrNone) {
   EXPECT_THAT(Values(stores[0]), ElementsAre(1, 2, 3));
 }
 
+TEST_F(Intake, AColumnForOneValueRefusesOthersHoweverTheyCome) {
+  constexpr int kGivesOneValue = 531;
+  const auto store =
+      dataSet->CreateSensorStore(MakeLooseSensor(MakeEntry("", "Once", {}, kGivesOneValue), 4711));
+  for (const int row : {0, 5}) {
+    EXPECT_EQ(world.UpdateData(store->GetColumnId(), {{row, 1.0}}, false), row == 0);
+    EXPECT_EQ(world.ForceSetColumnValues(0, store->GetGroupId(), {{row, 2.0}}), row == 0);
+  }
+  EXPECT_THAT(Values(store), ElementsAre(2));
+}
+
 // ---- points that are tracked on a movie
 
 class TrackedPoint : public testing::Test, public RecordedModel {
