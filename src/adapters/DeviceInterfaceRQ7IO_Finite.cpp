@@ -194,7 +194,7 @@ bool DeviceInterfaceRQ7IO::RetrieveRemoteData(Device& anyDevice, int run, bool d
   if (LogsOffline(*device)) return device->RetrieveOfflineData(run, deleteAfter);
   if (device->GetNumberOfLoggedRuns() == 0) return false;
   // In any other mode the experiment would drop the run.
-  if (!DeviceHost::Get()->GetTimeParams(device->GetExperimentId())) return false;
+  if (!DeviceHost::Get()->GetTimeParams()) return false;
   const ConfiguringSection section(*device);
   return section && RetrieveFiniteRun(*device, deleteAfter);
 }

@@ -132,8 +132,7 @@ bool DeviceRQ7IO::RetrieveOfflineData(uint32_t mask, uint32_t start, uint32_t le
 bool DeviceRQ7IO::RestoreRunSettings(uint32_t mask, double period, uint32_t samples,
                                      const RQ7IOOfflineTrigger& trigger) {
   const auto host = DeviceHost::Get();
-  const uint32_t experimentId = GetExperimentId();
-  auto params = host->GetTimeParams(experimentId);
+  auto params = host->GetTimeParams();
   if (!params) return false;
   params->continuous = false;
   params->remoteLogging = true;
@@ -150,7 +149,7 @@ bool DeviceRQ7IO::RestoreRunSettings(uint32_t mask, double period, uint32_t samp
     }
   }
   RestoreTrigger(*this, trigger, params->triggering);
-  host->SetTimeParams(experimentId, *params);
+  host->SetTimeParams(*params);
   return true;
 }
 

@@ -99,7 +99,7 @@ void DeviceRQ7IO::KeepRunSettings() {
     if (mScratchSize != 0) {
       WriteScratch(*this, settings.NvmData());
     } else {
-      DeviceHost::Get()->SetCache(GetExperimentId(), cache);
+      DeviceHost::Get()->SetCache(cache);
     }
   } catch (const std::exception& error) {
     Log("%s: %s", "StartOfflineCollection", error.what());

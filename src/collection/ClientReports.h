@@ -98,7 +98,6 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   // Around the loading of a document: rows are only queued.
   void BeginImport(bool isCsv);
   void EndImport();
-  bool IsImporting() const { return mImportPause.has_value(); }
   // Until the client has taken an imported experiment over, or a new one is set up.
   bool IsLoading() const { return mLoading; }
   void EndLoading() { mLoading = false; }

@@ -4,7 +4,6 @@
 #include <utility>
 
 #include "src/calc/Expression_App.h"
-#include "src/collection/DeviceManager.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
@@ -53,7 +52,6 @@ bool DataCollectionController::Init() {
   mDataCollection.SetDelegate(self);
   mExperiment.GetDataWorld().SetSensorFinder(
       [](uint32_t id) { return SensorWorld::Instance()->GetSensorById(id); });
-  DeviceManager::Instance()->AddDelegate(self);
   Observe(self);
   return true;
 }
@@ -61,7 +59,6 @@ bool DataCollectionController::Init() {
 void DataCollectionController::Uninit() {
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), nullptr);
   mDataCollection.SetDelegate({});
-  DeviceManager::Instance()->RemoveDelegate(*this);
   EndReports();
 }
 
@@ -155,8 +152,7 @@ void DataCollectionController::ExperimentClosing() {
   Log("DataCollectionController::ExperimentClosing: BEGIN (experiment Id %u)", experimentId);
   AbandonNewExperiment();
   EndReplay();
-  // An import that has failed leaves them to the experiment before.
-  if (!mSuspended && !IsImporting()) ReleaseDevices();
+  if (!mSuspended) ReleaseDevices();
   DismissSensors();
   ForgetDevices();
   mExperiment.GetDataWorld().ClearAll();

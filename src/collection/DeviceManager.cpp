@@ -7,6 +7,8 @@
 #include "document/qor_udm_data.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
+#include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentFactory.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
@@ -94,24 +96,9 @@ void DeviceManager::Reset() {
   usbDevices.swap(mUsbDevices);
 }
 
-void DeviceManager::AddDelegate(const std::shared_ptr<DeviceManagerDelegate>& delegate) {
-  if (!delegate) return;
-  RemoveDelegate(*delegate);
-  MutexLock lock(mMutex);
-  mObservers.push_back({delegate.get(), delegate});
-}
-
-void DeviceManager::RemoveDelegate(const DeviceManagerDelegate& delegate) {
-  MutexLock lock(mMutex);
-  std::erase_if(mObservers,
-                [&](const Observer& observer) { return observer.address == &delegate; });
-}
-
-std::shared_ptr<DeviceManagerDelegate> DeviceManager::GetDelegate() const {
-  MutexLock lock(mMutex);
-  for (auto observer = mObservers.rbegin(); observer != mObservers.rend(); ++observer)
-    if (auto delegate = observer->delegate.lock()) return delegate;
-  return nullptr;
+std::shared_ptr<DeviceManagerDelegate> DeviceManager::GetDelegate() {
+  const auto experiment = ExperimentFactory::FindDeviceExperiment();
+  return experiment ? experiment->GetDeviceObserver() : nullptr;
 }
 
 // ---- the records

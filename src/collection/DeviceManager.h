@@ -39,7 +39,7 @@ struct UsbDeviceDesc {
 };
 
 // The register of the devices that the client can see, one for the process. It gives each an id
-// that no other gets, from 2 on, and tells one observer of every change.
+// that no other gets, from 2 on, and tells the experiment that has the devices of every change.
 //
 // Any thread. The observer and the devices are called on that thread, with no lock held. For a
 // device without a record the operations give false, null or the id 0.
@@ -53,11 +53,8 @@ class DeviceManager {
   // Forgets all known devices without a word.
   void Reset() EXCLUDES(mMutex);
 
-  // The newest of the observers that are alive hears what happens. When it leaves, the one before
-  // it takes over, so that closing one experiment doesn't deafen another.
-  void AddDelegate(const std::shared_ptr<DeviceManagerDelegate>& delegate) EXCLUDES(mMutex);
-  void RemoveDelegate(const DeviceManagerDelegate& delegate) EXCLUDES(mMutex);
-  std::shared_ptr<DeviceManagerDelegate> GetDelegate() const EXCLUDES(mMutex);
+  // The observer of the experiment that has the devices; null when there is none.
+  static std::shared_ptr<DeviceManagerDelegate> GetDelegate();
 
   // ---- the records
 
@@ -116,12 +113,6 @@ class DeviceManager {
   static void UpdateChannelUDM(const std::shared_ptr<Sensor>& sensor, bool enabled);
 
  private:
-  struct Observer {
-    // Known without asking the weak pointer, which answers nothing any more while its object ends.
-    const DeviceManagerDelegate* address;
-    std::weak_ptr<DeviceManagerDelegate> delegate;
-  };
-
   bool AddBluetoothDevice(std::shared_ptr<Device> device) EXCLUDES(mMutex);
   bool AddUsbDevice(std::shared_ptr<Device> device) EXCLUDES(mMutex);
   std::shared_ptr<Device> Find(const Key& key) const;
@@ -131,7 +122,6 @@ class DeviceManager {
   bool UpdateBluetoothDevice(const Key& key, const Change& change) EXCLUDES(mMutex);
 
   mutable Mutex mMutex;
-  std::vector<Observer> mObservers GUARDED_BY(mMutex);  // the newest is the last
   std::vector<BluetoothDeviceDesc> mBluetoothDevices GUARDED_BY(mMutex);
   std::vector<UsbDeviceDesc> mUsbDevices GUARDED_BY(mMutex);
   int32_t mLastId GUARDED_BY(mMutex) = 1;

@@ -14,9 +14,9 @@ class Device;
 class ExperimentCache;
 class Sensor;
 
-// What devices and their drivers need of the application above them: the experiments and the list
-// of devices that the client sees. As it stands here it is an application without either; the
-// module installs the real one.
+// What devices and their drivers need of the application above them: the experiment that has them,
+// and the list of devices that the client sees. As it stands here it is an application without
+// either; the module installs the real one.
 class DeviceHost {
  public:
   virtual ~DeviceHost() = default;
@@ -26,43 +26,33 @@ class DeviceHost {
   // Null goes back to the host that has nothing.
   static void Set(std::shared_ptr<DeviceHost> host);
 
-  // The experiment to which the news of all devices go: the one that is being imported, or else the
-  // active one. Throws std::runtime_error when there is none. Any thread.
+  // The experiment that has the devices: the one that is being imported, or else the active one.
+  // All that follows is about it. Throws std::runtime_error when there is none. Any thread.
   virtual uint32_t GetExperimentId() const;
-  virtual bool HasExperiment(uint32_t /*experimentId*/) const { return false; }
 
   // Tells the client of a device's present state. Harmless for one that isn't listed. Any thread.
   virtual void UpdateDevice(std::shared_ptr<Device>) {}
 
-  // The heat profile that the experiment's document holds. Any thread.
-  virtual std::optional<GCHeatProfile> GetInstrumentProfile(uint32_t /*experimentId*/) const {
-    return std::nullopt;
-  }
+  // The heat profile that the document holds. Any thread.
+  virtual std::optional<GCHeatProfile> GetInstrumentProfile() const { return std::nullopt; }
 
-  // False without such an experiment. Any thread.
-  virtual bool SetCache(uint32_t /*experimentId*/, std::shared_ptr<ExperimentCache>) {
-    return false;
-  }
-  // From the experiment that the devices serve; null when it has none, or there is none. Any
-  // thread.
+  // What the experiment keeps for a device. Null when it has nothing by that id. Any thread.
+  virtual void SetCache(std::shared_ptr<ExperimentCache>) {}
   virtual std::shared_ptr<ExperimentCache> GetCache(const std::string& /*id*/) const {
     return nullptr;
   }
 
-  // The rest serves the retrieval of a logged run, on the experiment's loop. Each fails when the
-  // experiment or its controller is gone.
+  // The rest serves the retrieval of a logged run, on the experiment's loop. Each fails when there
+  // is no experiment, or it is closing.
 
+  virtual bool HasController() const { return false; }
   // Shows the sensor's column of the latest data set in another unit.
-  virtual bool ChangeSensorUnit(uint32_t /*experimentId*/, uint32_t /*sensorId*/,
-                                const std::string& /*units*/) {
+  virtual bool ChangeSensorUnit(uint32_t /*sensorId*/, const std::string& /*units*/) {
     return false;
   }
-  virtual bool HasController(uint32_t /*experimentId*/) const { return false; }
-  virtual void SensorPropertiesChanged(uint32_t /*experimentId*/, std::shared_ptr<Sensor>) {}
-  virtual std::optional<TimeGraphParams> GetTimeParams(uint32_t /*experimentId*/) const {
-    return std::nullopt;
-  }
-  virtual bool SetTimeParams(uint32_t /*experimentId*/, const TimeGraphParams&) { return false; }
+  virtual void SensorPropertiesChanged(std::shared_ptr<Sensor>) {}
+  virtual std::optional<TimeGraphParams> GetTimeParams() const { return std::nullopt; }
+  virtual bool SetTimeParams(const TimeGraphParams&) { return false; }
 };
 
 }  // namespace qor

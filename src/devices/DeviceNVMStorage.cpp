@@ -176,7 +176,7 @@ bool DeviceNVMStorage::ApplyToSensors(const std::shared_ptr<Device>& device,
                                       uint32_t channelMask) const {
   const auto host = DeviceHost::Get();
   const uint32_t experimentId = device->GetExperimentId();
-  if (!host->HasExperiment(experimentId)) {
+  if (!host->HasController()) {
     Log(LogLevel::kError, "%s, %d: could not resolve experiment id %u", __func__, __LINE__,
         experimentId);
     return false;
@@ -188,18 +188,17 @@ bool DeviceNVMStorage::ApplyToSensors(const std::shared_ptr<Device>& device,
     if (!HasEntry(number) || !(channelMask >> number & 1) || !sensor || !sensor->IsHXL()) continue;
 
     const Entry& entry = mEntries[number];
-    ok &= ApplyCalibration(entry, *sensor, experimentId);
+    ok &= ApplyCalibration(entry, *sensor);
     // The coefficients carry the reversal of that time, so the flag follows in both directions.
     const bool reversed = entry.flags & kReversed;
     if (!reversed && !sensor->GetReversed()) continue;
-    if (!host->HasController(experimentId)) return false;
     ok &= sensor->SetReversed(reversed);
-    host->SensorPropertiesChanged(experimentId, sensor);
+    host->SensorPropertiesChanged(sensor);
   }
   return ok;
 }
 
-bool DeviceNVMStorage::ApplyCalibration(const Entry& entry, Sensor& sensor, uint32_t experimentId) {
+bool DeviceNVMStorage::ApplyCalibration(const Entry& entry, Sensor& sensor) {
   const auto& calibration = sensor.GetCalibration();
   // A coefficient that is still what was stored keeps the digits that the record has no room for.
   const auto restored = [&](int n, float stored) {
@@ -208,7 +207,7 @@ bool DeviceNVMStorage::ApplyCalibration(const Entry& entry, Sensor& sensor, uint
   };
   bool ok = calibration->SetCoeffs({restored(0, entry.offset), restored(1, entry.slope)});
   if (const auto conversion = calibration->GetConversionByIndex(entry.conversion)) {
-    ok &= DeviceHost::Get()->ChangeSensorUnit(experimentId, sensor.GetId(), conversion->GetUnits());
+    ok &= DeviceHost::Get()->ChangeSensorUnit(sensor.GetId(), conversion->GetUnits());
     ok &= sensor.SetActiveConversion(size_t{entry.conversion}) != nullptr;
   }
   return ok;

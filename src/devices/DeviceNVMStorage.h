@@ -60,7 +60,7 @@ class DeviceNVMStorage {
   };
 
   bool HasEntry(int channel) const;
-  static bool ApplyCalibration(const Entry& entry, Sensor& sensor, uint32_t experimentId);
+  static bool ApplyCalibration(const Entry& entry, Sensor& sensor);
 
   uint16_t mVersion = 1;
   uint32_t mChannelMask = 0;

@@ -41,9 +41,8 @@ pp::VarArray DescribeChannels(const Device& device) {
   return channels;
 }
 
-void AddChromatographKeys(const Device& device, const GCDeviceInfo& info,
-                          pp::VarDictionary& description) {
-  const auto stored = DeviceHost::Get()->GetInstrumentProfile(device.GetExperimentId());
+void AddChromatographKeys(const GCDeviceInfo& info, pp::VarDictionary& description) {
+  const auto stored = DeviceHost::Get()->GetInstrumentProfile();
   const GCHeatProfile profile = stored && info.Allows(*stored) ? *stored : info.GetDefaultProfile();
   description.Set("gcProfileRanges", info.GetDictionary());
   description.Set("gcDefaultProfile", profile.GetDictionary());
@@ -138,7 +137,7 @@ pp::VarDictionary Device::GetDictionary() {
 void Device::AddInstrumentKeys(pp::VarDictionary& description) {
   if (const std::string name = GetDeviceName(); !name.empty()) description.Set("deviceName", name);
   if (GCDeviceInfo info; mInterface.GetGCDeviceInfo(*this, info) && IsConnected()) {
-    AddChromatographKeys(*this, info, description);
+    AddChromatographKeys(info, description);
   } else if (CVSProfileRanges ranges; mInterface.GetCVSProfileRanges(*this, ranges)) {
     AddVoltammetryKeys(*this, ranges, description);
   }

@@ -95,6 +95,10 @@ std::shared_ptr<DataCollectionController> Experiment::GetController() const {
   return {self, mController.get()};
 }
 
+std::shared_ptr<DeviceManagerDelegate> Experiment::GetDeviceObserver() const {
+  return {shared_from_this(), mController.get()};
+}
+
 void Experiment::Configure(const pp::VarDictionary& params) {
   const std::string sessionType = params.Get("sessionType").AsString();
   Log(LogLevel::kNote, "DataCollectionController::ExperimentStarting (%s): BEGIN",

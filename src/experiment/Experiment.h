@@ -18,6 +18,7 @@ namespace qor {
 
 class DataCollectionController;
 class DataWorld;
+class DeviceManagerDelegate;
 class Udm;
 class VideoAnalysis;
 
@@ -57,6 +58,10 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // The controller, kept alive while the caller holds it. Empty for everybody from the moment in
   // which closing begins: work that needs it then answers its own error. Any thread.
   std::shared_ptr<DataCollectionController> GetController() const;
+
+  // The controller as the device manager sees it, which closing doesn't empty: the client hears of
+  // the devices until the controller says nothing more. Any thread.
+  std::shared_ptr<DeviceManagerDelegate> GetDeviceObserver() const;
 
   // Sets a new experiment up from "sessionType", "sessionSubtype" and the controller's parameters,
   // then sends "dw:session-started". Throws std::runtime_error when that fails.

@@ -1,6 +1,7 @@
 #include "src/experiment/ExperimentDevices.h"
 
 #include <memory>
+#include <stdexcept>
 #include <utility>
 
 #include "src/collection/DataCollectionController.h"
@@ -14,67 +15,61 @@
 namespace qor {
 namespace {
 
-std::shared_ptr<DataCollectionController> ControllerOf(uint32_t experimentId) {
-  const auto experiment = ExperimentFactory::FindExperiment(experimentId);
+std::shared_ptr<DataCollectionController> FindController() {
+  const auto experiment = ExperimentFactory::FindDeviceExperiment();
   return experiment ? experiment->GetController() : nullptr;
 }
 
 class ExperimentDevices final : public DeviceHost {
  public:
   uint32_t GetExperimentId() const override {
-    return ExperimentFactory::Instance()->GetDeviceExperiment()->GetId();
-  }
-
-  bool HasExperiment(uint32_t experimentId) const override {
-    return ExperimentFactory::FindExperiment(experimentId) != nullptr;
+    if (const auto experiment = ExperimentFactory::FindDeviceExperiment())
+      return experiment->GetId();
+    throw std::runtime_error("Experiment not created");
   }
 
   void UpdateDevice(std::shared_ptr<Device> device) override {
     DeviceManager::Instance()->UpdateDevice(std::move(device));
   }
 
-  std::optional<GCHeatProfile> GetInstrumentProfile(uint32_t experimentId) const override {
-    const auto experiment = ExperimentFactory::FindExperiment(experimentId);
+  std::optional<GCHeatProfile> GetInstrumentProfile() const override {
+    const auto experiment = ExperimentFactory::FindDeviceExperiment();
     GCHeatProfile profile;
     if (!experiment || !experiment->GetUdm().GetInstrumentProfile(profile)) return std::nullopt;
     return profile;
   }
 
-  bool SetCache(uint32_t experimentId, std::shared_ptr<ExperimentCache> cache) override {
-    const auto experiment = ExperimentFactory::FindExperiment(experimentId);
-    if (experiment) experiment->SetCache(std::move(cache));
-    return experiment != nullptr;
+  void SetCache(std::shared_ptr<ExperimentCache> cache) override {
+    if (const auto experiment = ExperimentFactory::FindDeviceExperiment())
+      experiment->SetCache(std::move(cache));
   }
 
   std::shared_ptr<ExperimentCache> GetCache(const std::string& id) const override {
-    const auto experiment = ExperimentFactory::FindExperiment(0);
+    const auto experiment = ExperimentFactory::FindDeviceExperiment();
     return experiment ? experiment->GetCache(id) : nullptr;
   }
 
-  bool ChangeSensorUnit(uint32_t experimentId, uint32_t sensorId,
-                        const std::string& units) override {
-    const auto experiment = ExperimentFactory::FindExperiment(experimentId);
+  bool HasController() const override { return FindController() != nullptr; }
+
+  bool ChangeSensorUnit(uint32_t sensorId, const std::string& units) override {
+    const auto experiment = ExperimentFactory::FindDeviceExperiment();
     return experiment && experiment->GetDataWorld().ChangeSensorUnit(sensorId, units);
   }
 
-  bool HasController(uint32_t experimentId) const override {
-    return ControllerOf(experimentId) != nullptr;
-  }
-
-  void SensorPropertiesChanged(uint32_t experimentId, std::shared_ptr<Sensor> sensor) override {
-    if (const auto controller = ControllerOf(experimentId))
+  void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor) override {
+    if (const auto controller = FindController())
       controller->SensorPropertiesChanged(std::move(sensor));
   }
 
-  std::optional<TimeGraphParams> GetTimeParams(uint32_t experimentId) const override {
-    const auto controller = ControllerOf(experimentId);
+  std::optional<TimeGraphParams> GetTimeParams() const override {
+    const auto controller = FindController();
     TimeGraphParams params;
     if (!controller || !controller->GetDataCollection().GetModeParams(params)) return std::nullopt;
     return params;
   }
 
-  bool SetTimeParams(uint32_t experimentId, const TimeGraphParams& params) override {
-    const auto controller = ControllerOf(experimentId);
+  bool SetTimeParams(const TimeGraphParams& params) override {
+    const auto controller = FindController();
     return controller && controller->SetParams(params);
   }
 };

@@ -2,7 +2,7 @@
 
 namespace qor {
 
-// Makes the open experiments and the device manager the DeviceHost of all devices.
+// Makes the experiment that has the devices, and the device manager, the DeviceHost of all devices.
 void InstallDeviceHost();
 
 }  // namespace qor

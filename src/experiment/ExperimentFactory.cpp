@@ -34,12 +34,6 @@ bool IsStudentModeWanted() {
          flags.IsFeatureEnabled("ff-corvane-student-mode");
 }
 
-void TellActiveExperiment(void (DataCollectionController::*operation)()) {
-  const auto experiment = ExperimentFactory::FindExperiment(0);
-  if (const auto controller = experiment ? experiment->GetController() : nullptr)
-    (*controller.*operation)();
-}
-
 }  // namespace
 
 void ExperimentFactory::Init(const pp::MessageLoop& loop) {
@@ -71,7 +65,8 @@ void ExperimentFactory::Release() {
   {
     MutexLock lock(factory->mMutex);
     experiments.swap(factory->mExperiments);
-    experiments.insert(experiments.end(), factory->mLoading.begin(), factory->mLoading.end());
+    // An import that was loading isn't on the list.
+    if (const auto last = std::move(factory->mDeviceExperiment)) experiments.push_back(last);
   }
   // Others may still hold them: what matters is that their threads have ended.
   for (const auto& experiment : experiments) experiment->Close();
@@ -92,16 +87,19 @@ std::shared_ptr<Experiment> ExperimentFactory::GetExperiment(uint32_t id) const 
   throw std::runtime_error("experiment id " + std::to_string(id) + " is not valid.");
 }
 
-std::shared_ptr<Experiment> ExperimentFactory::GetDeviceExperiment() const {
-  MutexLock lock(mMutex);
-  if (!mLoading.empty()) return mLoading.back();
-  lock.Unlock();
-  return GetActiveExperiment();
-}
-
 std::shared_ptr<Experiment> ExperimentFactory::FindExperiment(uint32_t id) {
   try {
     return Instance()->GetExperiment(id);
+  } catch (const std::runtime_error&) {
+    return nullptr;
+  }
+}
+
+std::shared_ptr<Experiment> ExperimentFactory::FindDeviceExperiment() {
+  try {
+    const auto factory = Instance();
+    MutexLock lock(factory->mMutex);
+    return factory->mDeviceExperiment;
   } catch (const std::runtime_error&) {
     return nullptr;
   }
@@ -122,19 +120,30 @@ bool ExperimentFactory::CheckExperimentId(uint32_t id) const {
 }
 
 std::shared_ptr<Experiment> ExperimentFactory::Find(uint32_t id) const {
-  for (const Experiments* list : {&mExperiments, &mLoading}) {
-    const auto found = std::ranges::find_if(
-        *list, [id](const auto& experiment) { return experiment->GetId() == id; });
-    if (found != list->end()) return *found;
-  }
-  return nullptr;
+  for (const auto& experiment : mExperiments)
+    if (experiment->GetId() == id) return experiment;
+  return mDeviceExperiment && mDeviceExperiment->GetId() == id ? mDeviceExperiment : nullptr;
 }
 
 // ---- opening and closing
 
+void ExperimentFactory::GiveDevicesTo(const std::shared_ptr<Experiment>& next,
+                                      const std::function<void()>& restore) {
+  MutexLock lock(mMutex);
+  const auto previous = std::exchange(mDeviceExperiment, next);
+  const bool hasHadThem = std::ranges::count(mExperiments, next) > 0;
+  lock.Unlock();
+  if (previous == next) return;
+  if (const auto controller = previous ? previous->GetController() : nullptr)
+    controller->SuspendDevices();
+  if (restore) restore();
+  if (const auto controller = hasHadThem ? next->GetController() : nullptr)
+    controller->ResumeDevices();
+}
+
 void ExperimentFactory::AddExperiment(std::shared_ptr<Experiment> experiment) {
-  TellActiveExperiment(&DataCollectionController::SuspendDevices);
   experiment->InitController();
+  GiveDevicesTo(experiment);
   MutexLock lock(mMutex);
   mExperiments.push_back(std::move(experiment));
 }
@@ -162,15 +171,11 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     throw std::runtime_error("Document content invalid");
   }
   const uint32_t id = experiment->GetId();
-  TellActiveExperiment(&DataCollectionController::SuspendDevices);
   const auto restoreSensors = SensorWorld::Instance()->RememberSensors();
-  {
-    MutexLock lock(mMutex);
-    mLoading.push_back(experiment);
-  }
   try {
     experiment->SetImported(true);
     experiment->InitController();
+    GiveDevicesTo(experiment);
     const auto controller = experiment->GetController();
     Log("NewImportedExperiment: calling PrepareForImportingExperiment");
     controller->PrepareForImportingExperiment(params);
@@ -181,16 +186,14 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     Log("NewImportedExperiment: Starting age notifications");
     experiment->StartAgeNotifications();
   } catch (...) {
+    GiveDevicesTo(FindExperiment(0), restoreSensors);
     experiment->Close();
     Remove(experiment, id);
-    restoreSensors();
-    TellActiveExperiment(&DataCollectionController::ResumeDevices);
     throw;
   }
   Log("NewImportedExperiment: adding experiment to stack");
   {
     MutexLock lock(mMutex);
-    std::erase(mLoading, experiment);
     mExperiments.push_back(experiment);
   }
   Log("NewImportedExperiment: done!");
@@ -200,7 +203,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
 void ExperimentFactory::CloseExperiment(const std::shared_ptr<Experiment>& experiment) {
   experiment->Close();
   Remove(experiment, experiment->GetId());
-  TellActiveExperiment(&DataCollectionController::ResumeDevices);
+  GiveDevicesTo(FindExperiment(0));
 }
 
 void ExperimentFactory::DeleteExperiment(uint32_t id) {
@@ -225,7 +228,6 @@ void ExperimentFactory::Remove(const std::shared_ptr<Experiment>& experiment, ui
   // The caller holds the experiment, so none ends under the lock.
   MutexLock lock(mMutex);
   std::erase(mExperiments, experiment);
-  std::erase(mLoading, experiment);
   if (std::ranges::find(mClosedIds, id) == mClosedIds.end()) mClosedIds.push_back(id);
 }
 

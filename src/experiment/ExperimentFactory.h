@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <vector>
 
@@ -13,7 +14,8 @@ namespace qor {
 class Experiment;
 
 // The owner of the open experiments, one for the life of a module instance. The one that was opened
-// last is the active one.
+// last is the active one. It also says which of them has the devices: an import while it loads, or
+// else the active one.
 //
 // Any thread may look experiments up and never waits: no experiment is opened, closed or called
 // while the list is locked. Opening and closing run on the experiments' loop.
@@ -33,12 +35,11 @@ class ExperimentFactory {
   std::shared_ptr<Experiment> GetActiveExperiment() const EXCLUDES(mMutex);
   std::shared_ptr<Experiment> GetExperiment(uint32_t id) const EXCLUDES(mMutex);
 
-  // The experiment to which the news of devices go: an import while it loads, or else the active
-  // one.
-  std::shared_ptr<Experiment> GetDeviceExperiment() const EXCLUDES(mMutex);
-
   // As GetExperiment, without errors: null when there is no such experiment, or no factory.
   static std::shared_ptr<Experiment> FindExperiment(uint32_t id);
+
+  // The experiment that has the devices, and hears of them; null when there is none, or no factory.
+  static std::shared_ptr<Experiment> FindDeviceExperiment();
 
   // False, and a line in the log, when no open experiment has the id.
   bool CheckExperimentId(uint32_t id) const EXCLUDES(mMutex);
@@ -75,11 +76,18 @@ class ExperimentFactory {
   std::shared_ptr<Experiment> Find(uint32_t id) const REQUIRES(mMutex);
   void Remove(const std::shared_ptr<Experiment>& experiment, uint32_t id) EXCLUDES(mMutex);
 
+  // The only way for the devices to change hands. The experiment that has them ends its run and
+  // does without them. The next one listens already; if it has had them before, it takes them up
+  // again, after `restore`. Null when no experiment is left.
+  void GiveDevicesTo(const std::shared_ptr<Experiment>& next,
+                     const std::function<void()>& restore = {}) EXCLUDES(mMutex);
+
   const pp::MessageLoop mLoop;
 
   mutable Mutex mMutex;
-  Experiments mExperiments GUARDED_BY(mMutex);          // the active one is the last
-  Experiments mLoading GUARDED_BY(mMutex);              // imports that are under way
+  Experiments mExperiments GUARDED_BY(mMutex);  // the active one is the last
+  // Not on the list while it is being opened.
+  std::shared_ptr<Experiment> mDeviceExperiment GUARDED_BY(mMutex);
   std::vector<uint32_t> mClosedIds GUARDED_BY(mMutex);  // only to word the log
 };
 

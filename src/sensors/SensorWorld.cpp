@@ -4,6 +4,7 @@
 
 #include "src/devices/Contained.h"
 #include "src/devices/Device.h"
+#include "src/devices/DeviceHost.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/host/Logger.h"
 #include "src/sensors/DriverRoles.h"
@@ -98,10 +99,9 @@ std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimen
   return found != mDelegates.end() ? found->second.lock() : nullptr;
 }
 
-void SensorWorld::Tell(const char* operation, const std::function<uint32_t()>& experimentId,
-                       const DelegateCall& call) const {
+void SensorWorld::Tell(const char* operation, const DelegateCall& call) const {
   Contained(operation, [&] {
-    const uint32_t id = experimentId();
+    const uint32_t id = DeviceHost::Get()->GetExperimentId();
     MutexLock lock(mMutex);
     const auto weak = mDelegates.at(id);
     lock.Unlock();
@@ -109,49 +109,38 @@ void SensorWorld::Tell(const char* operation, const std::function<uint32_t()>& e
   });
 }
 
-void SensorWorld::Tell(const char* operation, const Device& subject,
-                       const DelegateCall& call) const {
-  const auto experimentId = [&] { return subject.GetExperimentId(); };
-  Tell(operation, experimentId, call);
-}
-
-void SensorWorld::Tell(const char* operation, const Sensor& subject,
-                       const DelegateCall& call) const {
-  const auto experimentId = [&] { return subject.GetExperimentId(); };
-  Tell(operation, experimentId, call);
-}
-
 void SensorWorld::DeviceAdded(std::shared_ptr<Device> device) {
-  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceAdded(device); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnDeviceAdded(device); });
 }
 
 void SensorWorld::DeviceRemoved(std::shared_ptr<Device> device) {
-  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceRemoved(device); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnDeviceRemoved(device); });
 }
 
 void SensorWorld::OnDeviceInfoChanged(std::shared_ptr<Device> device) {
-  Tell(__func__, *device, [&](auto& delegate) { delegate.OnDeviceInfoChanged(device); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnDeviceInfoChanged(device); });
 }
 
 void SensorWorld::OnChildEnumerationComplete(std::shared_ptr<Device> device) {
-  Tell(__func__, *device, [&](auto& delegate) { delegate.OnChildEnumerationComplete(device); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnChildEnumerationComplete(device); });
 }
 
 void SensorWorld::CalibrationStepResult(std::shared_ptr<Device> device,
                                         std::shared_ptr<CalibrationStep> step) {
-  Tell(__func__, *device, [&](auto& delegate) { delegate.OnCalibrationStepResult(device, step); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnCalibrationStepResult(device, step); });
 }
 
 void SensorWorld::SensorLiveValueAvailable(std::shared_ptr<Sensor> sensor,
                                            std::shared_ptr<Data> data) {
-  Tell(__func__, *sensor, [&](auto& delegate) {
+  if (!sensor->HasChannel()) return;  // the client has heard that it is gone
+  Tell(__func__, [&](auto& delegate) {
     delegate.OnSensorLiveValue(sensor, data);
     delegate.OnSensorLiveVoltageValue(sensor, data);
   });
 }
 
 void SensorWorld::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
-  Tell(__func__, *sensor, [&](auto& delegate) { delegate.OnSensorCalibrationChanged(sensor); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnSensorCalibrationChanged(sensor); });
 }
 
 // ---- the Bluetooth scanner

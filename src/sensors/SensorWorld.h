@@ -208,14 +208,11 @@ class SensorWorld final : public SensorDelegate {
   AttachmentLock LockAttachmentFor(const Device& device) EXCLUDES(mAttachmentMutex);
   void ReleaseAttachment() EXCLUDES(mAttachmentMutex);
 
-  // Calls the observer of the experiment that `subject`, a device or a sensor, belongs to. It is
-  // logged as an error of `operation` when that experiment has never had one, or the call throws.
-  void Tell(const char* operation, const Device& subject, const DelegateCall& call) const;
-  void Tell(const char* operation, const Sensor& subject, const DelegateCall& call) const;
-  void Tell(const char* operation, const std::function<uint32_t()>& experimentId,
-            const DelegateCall& call) const EXCLUDES(mMutex);
-  void TellOfNewId(const char* operation, uint32_t documentId,
-                   const std::shared_ptr<Sensor>& sensor, uint32_t previousId) const;
+  // Calls the observer of the experiment that has the devices. It is logged as an error of
+  // `operation` when that experiment has never had one, or the call throws.
+  void Tell(const char* operation, const DelegateCall& call) const EXCLUDES(mMutex);
+  void TellOfNewId(const char* operation, const std::shared_ptr<Sensor>& sensor,
+                   uint32_t previousId) const;
 
   bool Dismiss(const char* operation, const std::shared_ptr<Sensor>& sensor) EXCLUDES(mMutex);
   std::shared_ptr<Sensor> FindSensor(const std::function<bool(const Sensor&)>& matches) const

@@ -240,12 +240,10 @@ void SensorWorld::OnSourceIdChanged(const Device& device) {
   }
 }
 
-void SensorWorld::TellOfNewId(const char* operation, uint32_t documentId,
-                              const std::shared_ptr<Sensor>& sensor, uint32_t previousId) const {
+void SensorWorld::TellOfNewId(const char* operation, const std::shared_ptr<Sensor>& sensor,
+                              uint32_t previousId) const {
   if (previousId == 0 || previousId == sensor->GetId()) return;
-  const auto experimentId = [&] { return documentId; };
-  Tell(operation, experimentId,
-       [&](auto& delegate) { delegate.OnSensorIdChanged(sensor, previousId); });
+  Tell(operation, [&](auto& delegate) { delegate.OnSensorIdChanged(sensor, previousId); });
 }
 
 // ---- whole documents
@@ -256,7 +254,7 @@ bool SensorWorld::SetupDocument(uint32_t documentId) {
     Log(LogLevel::kNote, "%s, %d: %s", __func__, __LINE__, sensor->GetName().c_str());
     const uint32_t previousId = sensor->GetId();
     AddSensorToUdm(*sensor, documentId);
-    TellOfNewId(__func__, documentId, sensor, previousId);
+    TellOfNewId(__func__, sensor, previousId);
   }
   return true;
 }
@@ -273,8 +271,7 @@ bool SensorWorld::LoadDocument(uint32_t documentId) {
 
   for (const auto& sensor : HandOutRecords(documentId, sensors))
     AddSensorToUdm(*sensor, documentId);
-  for (size_t i = 0; i < sensors.size(); ++i)
-    TellOfNewId(__func__, documentId, sensors[i], previousIds[i]);
+  for (size_t i = 0; i < sensors.size(); ++i) TellOfNewId(__func__, sensors[i], previousIds[i]);
   attachment.reset();
 
   ApplySpectrumDataMode();
@@ -324,7 +321,7 @@ std::function<void()> SensorWorld::RememberSensors() {
       if (settings.contains(sensor) || sensor->GetRecord().documentId == CurrentDocument())
         continue;
       SetSensorId(*sensor);
-      Tell("RememberSensors", *sensor, [&](auto& delegate) {
+      Tell("RememberSensors", [&](auto& delegate) {
         delegate.OnSensorAdded(sensor);
         delegate.OnSensorOnline(sensor);
       });

@@ -9,7 +9,6 @@
 #include "src/devices/Contained.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
-#include "src/devices/DeviceHost.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
@@ -90,7 +89,7 @@ void SensorWorld::Admit(const std::shared_ptr<Sensor>& sensor) {
   MutexLock lock(mMutex);
   mArrivingSensor = sensor;
   lock.Unlock();
-  Tell("CreateAndAttachSensor", *sensor, [&](auto& delegate) {
+  Tell("CreateAndAttachSensor", [&](auto& delegate) {
     Log("CreateAndAttachSensor: sensor id %u", sensor->GetId());
     delegate.OnSensorAdded(sensor);
   });
@@ -111,7 +110,7 @@ void SensorWorld::OnConnected(Sensor& connected) {
     qor_udm_sensor_set_source(record.documentId, record.sensorId, channel->GetSourceId());
   }
   ApplySpectrumDataMode();
-  Tell(__func__, *sensor, [&](auto& delegate) { delegate.OnSensorOnline(sensor); });
+  Tell(__func__, [&](auto& delegate) { delegate.OnSensorOnline(sensor); });
 }
 
 void SensorWorld::OnDisconnected(Sensor& disconnected) {
@@ -128,9 +127,7 @@ bool SensorWorld::Dismiss(const char* operation, const std::shared_ptr<Sensor>& 
   if (std::erase(mSensors, sensor) == 0) return false;
   lock.Unlock();
   sensor->GetDelegates().Remove(mAsObserver);
-  // By the host, as the sensor may have lost its channel already.
-  const auto experimentId = [] { return DeviceHost::Get()->GetExperimentId(); };
-  Tell(operation, experimentId, [&](auto& delegate) { delegate.OnSensorRemoved(sensor); });
+  Tell(operation, [&](auto& delegate) { delegate.OnSensorRemoved(sensor); });
   return true;
 }
 
@@ -190,7 +187,7 @@ void SensorWorld::ApplySpectrumDataMode() {
     const auto device = sensor->GetDevice();
     if (!channel || !device) continue;
     channel->Update();
-    Tell(__func__, *device, [&](auto& delegate) { delegate.OnSpecSettingsUpdated(device); });
+    Tell(__func__, [&](auto& delegate) { delegate.OnSpecSettingsUpdated(device); });
   }
 }
 

@@ -44,15 +44,14 @@ class Observer : public DeviceHost, public SensorWorldDelegate, public DeviceDel
   }
 
   uint32_t GetExperimentId() const override { return mDocument; }
-  bool HasExperiment(uint32_t) const override { return true; }
-  bool HasController(uint32_t) const override { return true; }
+  bool HasController() const override { return true; }
   void UpdateDevice(std::shared_ptr<Device>) override { Note("update"); }
-  std::optional<GCHeatProfile> GetInstrumentProfile(uint32_t) const override { return profile; }
-  bool ChangeSensorUnit(uint32_t, uint32_t, const std::string& units) override {
+  std::optional<GCHeatProfile> GetInstrumentProfile() const override { return profile; }
+  bool ChangeSensorUnit(uint32_t, const std::string& units) override {
     Note("unit " + units);
     return true;
   }
-  void SensorPropertiesChanged(uint32_t, std::shared_ptr<Sensor> sensor) override {
+  void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor) override {
     Note("changed " + sensor->GetName());
   }
 
