@@ -67,7 +67,7 @@ void DataCollectionController::Uninit() {
 bool DataCollectionController::PrepareNewExperiment(pp::VarDictionary params) {
   const std::string mode = params.Get("collectionMode").AsString();
   if (!mode.empty()) mDataCollection.SetMode(CollectionModeFromString(mode), false);
-  if (!mSuspended) SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
+  if (HasDevices()) SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   AbandonNewExperiment();  // or it would wait for itself
   mAttachmentLock = SensorWorld::Instance()->LockAttachment();
   return true;
@@ -79,7 +79,7 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
   mInExperiment = true;
   mHasCollected = false;
   const std::string spectrumMode = params.Get("spectrumMode").AsString();
-  if (!spectrumMode.empty() && !mSuspended)
+  if (!spectrumMode.empty() && HasDevices())
     SensorWorld::Instance()->SetSpectrumDataMode(SpectrumDataModeFromString(spectrumMode), true);
   SetupSensors(documentId, type);
 
@@ -111,7 +111,7 @@ void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionTy
   if (!hasSensors) mSensorAutoConnectDisabled = true;
   ApplySensorAutoConnect();
   // While a newer experiment has the sensors, their records must stay those of its document.
-  if (!hasSensors || mSuspended) return;
+  if (!hasSensors || !HasDevices()) return;
   Log(LogLevel::kNote, "%s, %d: autoconnect disabled %d", __func__, __LINE__,
       mSensorAutoConnectDisabled.load());
   StartDevices();
@@ -152,7 +152,7 @@ void DataCollectionController::ExperimentClosing() {
   Log("DataCollectionController::ExperimentClosing: BEGIN (experiment Id %u)", experimentId);
   AbandonNewExperiment();
   EndReplay();
-  if (!mSuspended) ReleaseDevices();
+  if (HasDevices()) ReleaseDevices();
   DismissSensors();
   ForgetDevices();
   mExperiment.GetDataWorld().ClearAll();
@@ -172,13 +172,13 @@ void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {
 }
 
 void DataCollectionController::ApplySensorAutoConnect() {
-  if (mInExperiment && !mSuspended && !mDataCollection.IsRunning())
+  if (mInExperiment && HasDevices() && !mDataCollection.IsRunning())
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(mSensorAutoConnectDisabled);
 }
 
 // Wakes the devices that rest, and connects those that are new.
 void DataCollectionController::StartDevices() {
-  if (mSuspended) return;
+  if (!HasDevices()) return;
   RemoveLostDevices();
   EnlistAttachedSensors();
   for (const auto& device : GetDevices()) {
@@ -205,14 +205,12 @@ void DataCollectionController::ReleaseDevices() {
 }
 
 void DataCollectionController::SuspendDevices() {
-  mSuspended = true;
   EndLocalRun();
   SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
   DismissSensors();  // their ids are about to be those of another document
 }
 
 void DataCollectionController::ResumeDevices() {
-  if (!std::exchange(mSuspended, false)) return;
   SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   ApplySensorAutoConnect();
   if (!mInExperiment || !UsesSensors()) return;

@@ -59,8 +59,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // Ends the run and the threads, stops the devices unless another experiment has them, and empties
   // the data model. Uninit follows.
   void ExperimentClosing();
-  // Devices and sensors serve the newest experiment. The one before ends its run and does without
-  // them until it is the newest again.
+  // For the factory, which has just given the devices to another experiment, or back to this one.
+  // Suspending ends the run.
   void SuspendDevices();
   void ResumeDevices();
   void SetInExperiment(bool inExperiment) { mInExperiment = inExperiment; }

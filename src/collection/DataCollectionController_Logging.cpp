@@ -107,7 +107,7 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     Log(LogLevel::kError, "%s, %d: two runs would fill one data set", __func__, __LINE__);
     return false;
   }
-  if (mSuspended) return false;  // the sensors that would bring the run are another experiment's
+  if (!HasDevices()) return false;  // the sensors that would bring the run are another experiment's
   const auto dataSet = GetStoreCollection();
   if (!dataSet || dataSet->HasData()) {
     if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);

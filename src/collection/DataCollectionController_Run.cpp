@@ -61,7 +61,7 @@ bool DataCollectionController::StartCollection() {
     if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
   }
   const bool isLogged = isTimeBased && params.remoteLogging;
-  if (!isLogged && !mSuspended) {
+  if (!isLogged && HasDevices()) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
   }

@@ -48,7 +48,7 @@ void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
 void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.
-  if (!sensor->HasChannel() || mSuspended) return;
+  if (!sensor->HasChannel() || !HasDevices()) return;
   Enlist(sensor);
   const auto dataSet = PrepareStoreCollection("");
   if (!dataSet) return;

@@ -10,6 +10,7 @@
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentFactory.h"
 #include "src/experiment/Udm.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
@@ -106,6 +107,10 @@ DeviceControl::KnownDevice& DeviceControl::Know(const std::shared_ptr<Device>& d
   return found != mDevices.end() ? *found : mDevices.emplace_back(KnownDevice{device});
 }
 
+bool DeviceControl::HasDevices() const {
+  return ExperimentFactory::FindDeviceExperiment().get() == &mExperiment;
+}
+
 std::vector<std::shared_ptr<Device>> DeviceControl::GetDevices() const {
   std::vector<std::shared_ptr<Device>> devices;
   for (const KnownDevice& known : mDevices) devices.push_back(known.device);
@@ -191,7 +196,7 @@ void DeviceControl::QueueReconfigureDevices() {
 }
 
 void DeviceControl::ReconfigDeviceAutoConnect(bool force) {
-  if (mSuspended || (!force && !mDeviceAutoConnect)) return;
+  if (!HasDevices() || (!force && !mDeviceAutoConnect)) return;
   if (std::ranges::any_of(GetActiveDevices(), ExcludesOthers)) return;
   for (const auto& device : GetDevices()) {
     if (IsActive(device) || !IsTakenAutomatically(*device)) continue;

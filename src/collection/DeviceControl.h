@@ -185,6 +185,8 @@ class DeviceControl : public ClientReports,
   void BeginClosing() { mClosing = true; }
   bool IsClosing() const { return mClosing; }
 
+  // Whether this experiment has the devices; the factory says so.
+  bool HasDevices() const;
   std::vector<std::shared_ptr<Device>> GetDevices() const;
   std::vector<std::shared_ptr<Device>> GetActiveDevices() const;
   // Those that went while no experiment listened, or another one.
@@ -192,7 +194,6 @@ class DeviceControl : public ClientReports,
   void ForgetDevices() { mDevices.clear(); }
 
   DataCollection mDataCollection;
-  bool mSuspended = false;  // the loop's own
 
  private:
   struct KnownDevice {

@@ -312,15 +312,18 @@ std::function<void()> SensorWorld::RememberSensors() {
 
   return [this, settings, sourceIds, mode = GetSpectrumDataMode()] {
     SetSpectrumDataMode(mode, false);
-    const AttachmentLock attachment = LockAttachment();
+    AttachmentLock attachment = LockAttachment();
     for (const auto& [sensor, before] : settings) sensor->RestoreSettings(before);
     for (const auto& [device, sourceId] : sourceIds) device->SetSourceId(sourceId);
 
     // Of a sensor that came meanwhile only the experiment that was given up has heard.
-    for (const auto& sensor : GetSensors()) {
-      if (settings.contains(sensor) || sensor->GetRecord().documentId == CurrentDocument())
-        continue;
-      SetSensorId(*sensor);
+    Sensors unknown = GetSensors();
+    std::erase_if(unknown, [&](const auto& sensor) {
+      return settings.contains(sensor) || sensor->GetRecord().documentId == CurrentDocument();
+    });
+    for (const auto& sensor : unknown) SetSensorId(*sensor);
+    attachment.reset();
+    for (const auto& sensor : unknown) {
       Tell("RememberSensors", [&](auto& delegate) {
         delegate.OnSensorAdded(sensor);
         delegate.OnSensorOnline(sensor);

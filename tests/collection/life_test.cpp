@@ -9,6 +9,8 @@
 #include "src/sensors/SensorWorld.h"
 #include "tests/collection/Client.h"
 #include "tests/host/log_lines.h"
+#include "tests/support/FakeDriver.h"
+#include "tests/support/Sensors.h"
 
 using testing::Contains;
 using testing::HasSubstr;
@@ -73,6 +75,44 @@ TEST(Observers, OfDevicesAreTheOpenExperiments) {
   client.Factory().CloseExperiment(second);
   EXPECT_EQ(listener(), nullptr);
   EXPECT_EQ(SensorWorld::Instance()->GetDelegate(id), nullptr);
+}
+
+TEST(Devices, ComeBackFromAnImportThatFailsWhileItLoads) {
+  Client client;
+  SensorWorld& world = *SensorWorld::Instance();
+  const auto driver = std::make_shared<FakeDriver>();
+  const auto device = driver->MakeDevice("probe");
+  const auto attach = [&](const char* name) {
+    FakeChannel& channel = device->AddChannel();
+    world.CreateAndAttachSensor(MakeEntry(name, name, MakeUnits({{"N", 1}})), 0, channel);
+    return channel.GetSensor();
+  };
+  const auto experiment = client.StartExperiment("{}");
+  device->SetSourceId(1);
+  const auto sensor = attach("Force");
+  const Sensor::Record record = sensor->GetRecord();
+  const auto hasColumn = [&](const std::shared_ptr<Sensor>& wanted) {
+    return experiment->GetDataWorld().GetLatestStoreCollection()->GetSensorStore(*wanted) !=
+           nullptr;
+  };
+  ASSERT_TRUE(hasColumn(sensor));
+
+  std::shared_ptr<Sensor> latecomer;
+  client.OnNotification([&](const pp::VarDictionary&) {
+    if (latecomer || ExperimentFactory::FindDeviceExperiment() == experiment) return;
+    EXPECT_NE(sensor->GetRecord(), record);
+    latecomer = attach("Light");
+    throw std::runtime_error("broken");
+  });
+  EXPECT_THROW(client.Import(Export(*experiment)), std::runtime_error);
+  client.OnNotification(nullptr);
+  EXPECT_EQ(ExperimentFactory::FindDeviceExperiment(), experiment);
+  EXPECT_EQ(sensor->GetRecord(), record);
+  ASSERT_TRUE(latecomer);
+  EXPECT_EQ(latecomer->GetRecord().documentId, experiment->GetId());
+  EXPECT_TRUE(hasColumn(sensor));
+  EXPECT_TRUE(hasColumn(latecomer));
+  world.Uninit();
 }
 
 TEST(Controller, TellsNothingMoreOnceItsExperimentIsClosed) {
