@@ -70,7 +70,6 @@ bool DeviceInterfaceRQ7IO::Init() {
 
 void DeviceInterfaceRQ7IO::Uninit() {
   TRACED(*this, RQ7IO_Uninit, mLibrary.exchange(nullptr));
-  mDiscoveryActive = false;
   mDepartures.StopWatching();
 }
 
@@ -125,17 +124,13 @@ std::shared_ptr<Device> DeviceInterfaceRQ7IO::CreateDevice(DeviceDesc descriptio
 }
 
 bool DeviceInterfaceRQ7IO::StartBluetoothDiscovery() {
-  const bool started = TRACED(*this, RQ7IO_EnableAutoDeviceDiscoveryAcrossCommTransport, mLibrary,
-                              RQ7IO_DEVTYPE_GENERIC, RQ7IO_TRANSPORT_BLE) == 0;
-  if (started) mDiscoveryActive = true;
-  return started;
+  return TRACED(*this, RQ7IO_EnableAutoDeviceDiscoveryAcrossCommTransport, mLibrary,
+                RQ7IO_DEVTYPE_GENERIC, RQ7IO_TRANSPORT_BLE) == 0;
 }
 
 bool DeviceInterfaceRQ7IO::StopBluetoothDiscovery() {
-  const bool stopped = TRACED(*this, RQ7IO_DisableAutoDeviceDiscoveryAcrossCommTransport, mLibrary,
-                              RQ7IO_DEVTYPE_GENERIC, RQ7IO_TRANSPORT_BLE) == 0;
-  if (stopped) mDiscoveryActive = false;
-  return stopped;
+  return TRACED(*this, RQ7IO_DisableAutoDeviceDiscoveryAcrossCommTransport, mLibrary,
+                RQ7IO_DEVTYPE_GENERIC, RQ7IO_TRANSPORT_BLE) == 0;
 }
 
 int DeviceInterfaceRQ7IO::NumScannedBleDevices() {

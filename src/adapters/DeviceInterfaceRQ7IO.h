@@ -41,7 +41,6 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   std::shared_ptr<Device> CreateDevice(DeviceDesc description) override;
 
   bool IsBluetoothSupported() const { return true; }
-  bool IsBluetoothDiscoveryActive() const { return mDiscoveryActive; }
   bool StartBluetoothDiscovery() override;
   bool StopBluetoothDiscovery() override;
   int NumScannedBleDevices() override;
@@ -194,7 +193,6 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   void AdoptStoredCalibration(DeviceRQ7IO& device);
 
   std::atomic<RQ7IO_LIBRARY_HANDLE> mLibrary{nullptr};
-  std::atomic<bool> mDiscoveryActive{false};
   UsbDepartures mDepartures;
 };
 

@@ -214,7 +214,6 @@ class Context {
   Context(const Context&) = delete;
   Context& operator=(const Context&) = delete;
 
-  const Columns& GetColumns() const { return mColumns; }
   // Takes the number of rows from the bound columns, before a computation. `ownRowCount` is the
   // longest result of the formula's functions that decide themselves how many rows they have.
   void CountRowsOf(const RowSources& sources, size_t ownRowCount);

@@ -83,11 +83,6 @@ bool ReplayEngine::Disable(bool refresh) {
   return true;
 }
 
-bool ReplayEngine::IsEnabled() const {
-  MutexLock lock(mMutex);
-  return mState.times != nullptr;
-}
-
 void ReplayEngine::SetTimestamp(double seconds) {
   std::shared_ptr<TimeStore> times;
   {

@@ -40,7 +40,6 @@ class ReplayEngine {
 
   // With `refresh` all rows are reported again. Always true.
   bool Disable(bool refresh) EXCLUDES(mMutex);
-  bool IsEnabled() const EXCLUDES(mMutex);
 
   // Moves the replay time and has the rows reported that appear or disappear.
   void SetTimestamp(double seconds) EXCLUDES(mMutex);

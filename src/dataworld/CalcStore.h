@@ -102,8 +102,7 @@ class CalcStore : public DataStoreT<double> {
   // 0 without an equation.
   QorUdmEqType GetEquationType() const;
 
-  // Whether the formula reads other data sets, or gives their ids: such a column shows names.
-  bool ReadsDataSets() const;
+  // Whether the formula gives the ids of data sets: such a column shows their names.
   bool ReturnsDatasetIds() const;
 
   // Whether the column's values feed this one.

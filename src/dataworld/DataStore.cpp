@@ -132,8 +132,7 @@ DataStore::DataStore(const DataStore& other, uint32_t columnId, StoreCollection&
       mGroup(other.mGroup),
       mCells(mDocumentId, columnId),
       mForeignId(other.mForeignId),
-      mForeignGroupId(other.mForeignGroupId),
-      mForeignSetId(other.mForeignSetId) {
+      mForeignGroupId(other.mForeignGroupId) {
   if (mGroup) mGroup->AddColumn(columnId, 0);
   if (other.mPreallocated) Preallocate(other.mPreallocated, false);
 }
@@ -158,10 +157,9 @@ uint32_t DataStore::GetGroupId() const {
   return mGroup ? mGroup->GetGroupId() : 0;
 }
 
-void DataStore::SetForeignIds(uint32_t columnId, uint32_t groupId, uint32_t setId) {
+void DataStore::SetForeignIds(uint32_t columnId, uint32_t groupId) {
   mForeignId = columnId;
   mForeignGroupId = groupId;
-  mForeignSetId = setId;
 }
 
 void DataStore::SetUnit(const std::string& unit, bool /*force*/) {

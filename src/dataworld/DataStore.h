@@ -58,8 +58,7 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   // The ids under which the client asked for the column; 0 unless it did.
   uint32_t GetForeignId() const { return mForeignId; }
   uint32_t GetForeignGroupId() const { return mForeignGroupId; }
-  uint32_t GetForeignSetId() const { return mForeignSetId; }
-  void SetForeignIds(uint32_t columnId, uint32_t groupId, uint32_t setId);
+  void SetForeignIds(uint32_t columnId, uint32_t groupId);
 
   // A frozen column keeps its cells through the next collection.
   bool IsFrozen() const { return mFrozen; }
@@ -166,7 +165,6 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   mutable udm::PinnedColumn mCells;
   uint32_t mForeignId = 0;
   uint32_t mForeignGroupId = 0;
-  uint32_t mForeignSetId = 0;
   std::atomic<uint32_t> mPreallocated{0};
   std::atomic<bool> mFrozen{false};
   WeakList<DataStoreDelegate> mDelegates;

@@ -26,7 +26,6 @@ class PixelStore : public ManualStore {
   bool IsSecondCoordinate() const {
     return mDirection == kQorUdmDirectionY || mDirection == kQorUdmDirectionPolarAngle;
   }
-  uint32_t GetPartnerColumnId() const { return mPartnerColumnId; }
 
   // Length per pixel; one that is not positive leaves pixels as they are.
   void SetScaleFactor(double factor);

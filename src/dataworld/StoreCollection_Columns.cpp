@@ -413,7 +413,7 @@ std::shared_ptr<DataStore> StoreCollection::CreateStore(const pp::VarDictionary&
   if (!groupId) groupId = qor_udm_document_new_id(GetDocumentId());
   auto store = MakeStore(groupId, StoreType::kManual, params, nullptr, 0, previousId, false);
   if (!store) return Failed(__func__);
-  store->SetForeignIds(integer("foreignId"), foreignGroupId, integer("foreignSetId"));
+  store->SetForeignIds(integer("foreignId"), foreignGroupId);
   AddStoreColumn(store, previousId ? GetDataStore(previousId) : nullptr, false);
   return store;
 }

@@ -88,8 +88,6 @@ class InputCalibrationStep : public CalibrationStep {
 
   double GetInputValue() const { return mInputValue; }
   void SetInputValue(double value) { mInputValue = value; }
-  Range GetInputRange() const { return mInputRange; }
-  const std::string& GetInputUnits() const { return mInputUnits; }
 
  private:
   const Range mInputRange;

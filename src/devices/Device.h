@@ -111,7 +111,6 @@ class Device : public FiniteCollectable,
   // The function runs under the device's lock: it only assigns.
   void UpdateInfo(const std::function<void(DeviceInfo&)>& change) EXCLUDES(mMutex);
   std::string GetDeviceName() const { return GetInfo().deviceName; }
-  std::string GetProductName() const { return GetInfo().productName; }
   std::string GetOrderCode() const { return GetInfo().orderCode; }
   std::string GetSerialNumber() const { return GetInfo().serialNumber; }
 

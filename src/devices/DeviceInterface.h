@@ -50,8 +50,6 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
   explicit DeviceInterface(DeviceInterfaceType type) : mInterfaceType(type) {}
   virtual ~DeviceInterface();
 
-  DeviceInterfaceType GetInterfaceType() const { return mInterfaceType; }
-
   // ---- life
 
   virtual bool Init() = 0;

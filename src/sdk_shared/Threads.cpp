@@ -57,34 +57,6 @@ bool PauseUnlessStopped(uint32_t milliseconds) {
   return tStopSignal ? tStopSignal->Pause(milliseconds) : StopSignal().Pause(milliseconds);
 }
 
-void Semaphore::Post() {
-  qor::MutexLock lock(mMutex);
-  ++mCount;
-  mPosted.NotifyOne();
-}
-
-void Semaphore::Wait() {
-  qor::MutexLock lock(mMutex);
-  while (mCount == 0) mPosted.Wait(lock);
-  --mCount;
-}
-
-bool Semaphore::Wait(uint32_t milliseconds) {
-  const auto deadline = qor::Deadline::InMilliseconds(milliseconds);
-  qor::MutexLock lock(mMutex);
-  while (mCount == 0) {
-    if (deadline.HasPassed()) return false;
-    mPosted.WaitUntil(lock, deadline);
-  }
-  --mCount;
-  return true;
-}
-
-void Semaphore::Clear() {
-  qor::MutexLock lock(mMutex);
-  mCount = 0;
-}
-
 GLiteThread::GLiteThread(std::string name, std::function<void()> procedure,
                          std::function<void()> stop)
     : mName(std::move(name)), mProcedure(std::move(procedure)), mStop(std::move(stop)) {}

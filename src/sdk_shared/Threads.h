@@ -35,21 +35,6 @@ class StopSignal {
 // that thread is being stopped: for retries that a close must not have to wait for.
 bool PauseUnlessStopped(uint32_t milliseconds);
 
-// Counts posts until somebody takes them.
-class Semaphore {
- public:
-  void Post() EXCLUDES(mMutex);
-  void Wait() EXCLUDES(mMutex);
-  // False, with nothing taken, when no post came in time. 0 only looks.
-  bool Wait(uint32_t milliseconds) EXCLUDES(mMutex);
-  void Clear() EXCLUDES(mMutex);
-
- private:
-  qor::Mutex mMutex;
-  qor::Condition mPosted;
-  uint64_t mCount GUARDED_BY(mMutex) = 0;
-};
-
 // Runs one procedure once on a thread of its own. An exception that leaves the procedure ends the
 // thread with a line on the console. One thread at a time starts and stops it, never its own.
 class GLiteThread {

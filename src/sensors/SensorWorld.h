@@ -121,7 +121,6 @@ class SensorWorld final : public SensorDelegate {
 
   // Only kept: observers hear of live voltages either way.
   void EnableLiveVoltageReadouts(bool on) { mLiveVoltageReadouts = on; }
-  bool AreLiveVoltageReadoutsEnabled() const { return mLiveVoltageReadouts; }
 
   // ---- spectrometers
 

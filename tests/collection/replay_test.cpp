@@ -92,7 +92,7 @@ TEST(Replay, NeedsATimeColumn) {
   double last = -1, interval = -1;
   EXPECT_FALSE(replay.Enable(dataSetId, false, 0));
   EXPECT_FALSE(replay.Enable(dataSetId, true, 0));
-  EXPECT_FALSE(replay.IsEnabled());
+  EXPECT_EQ(replay.GetVisibleRows(dataSetId), ReplayEngine::kAllRows);
   EXPECT_FALSE(replay.GetTimingInformation(dataSetId, 0, last, interval));
   EXPECT_EQ(last, -1);
 }

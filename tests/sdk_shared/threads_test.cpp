@@ -34,21 +34,6 @@ TEST(OwnedLock, ChangesHandsOnlyWhenEveryHoldIsGivenBack) {
   EXPECT_FALSE(lock.Unlock());
 }
 
-TEST(Semaphore, CountsPosts) {
-  Semaphore semaphore;
-  semaphore.Post();
-  semaphore.Post();
-  semaphore.Post();
-  EXPECT_TRUE(semaphore.Wait(0));
-  EXPECT_TRUE(semaphore.Wait(0));
-  semaphore.Clear();
-  EXPECT_FALSE(semaphore.Wait(2));
-
-  auto waiter = std::async(std::launch::async, [&] { return semaphore.Wait(600000); });
-  semaphore.Post();
-  EXPECT_TRUE(waiter.get());
-}
-
 TEST(Threads, StoppingEndsAPauseAndTheThreadCanStartAgain) {
   std::vector<std::pair<bool, int>> runs;
   GLiteThread thread("test", [&] {
@@ -73,14 +58,14 @@ TEST(Threads, AWorkerRepeatsUntilItsWorkSaysSo) {
   qor::testing::ConsoleLines console;
   const auto run = [](bool starts, bool oneShot) {
     std::string steps;
-    Semaphore ended;
+    std::promise<void> ended;
     GThread thread("test",
                    {.work = [&] { return (steps += 'w').size() < 4 ? 0 : -1; },
                     .start = [&] { return steps += 's', starts; },
-                    .end = [&] { return steps += 'e', ended.Post(), true; }},
+                    .end = [&] { return steps += 'e', ended.set_value(), true; }},
                    oneShot);
     thread.OSStartThread(1);
-    if (starts) ended.Wait();
+    if (starts) ended.get_future().wait();
     thread.OSStopThread();
     return steps;
   };

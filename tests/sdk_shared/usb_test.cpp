@@ -379,7 +379,7 @@ TEST_F(Usb, AGpsReceiverAnnouncesItsDataOnTheInterruptPipe) {
     socket->Inject(Hex(packet), 0x83);
   }
   Arrive({Hex("aa")});
-  EXPECT_TRUE(device->HasGpsStarted());
+  EXPECT_THAT(console.Take(), Contains("### Received GPS Garmin Session Started!"));
   EXPECT_THAT(called, ElementsAre(Hex("14 01"), Hex("aa")));
 }
 

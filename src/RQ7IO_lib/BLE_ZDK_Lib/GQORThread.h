@@ -12,6 +12,5 @@ using GQORThread = sdk_shared::GThread;
 using sdk_shared::EThreadPriority;
 using sdk_shared::OwnedLock;
 using sdk_shared::OwnedLockHold;
-using sdk_shared::Semaphore;
 
 }  // namespace RQ7IO_sdk

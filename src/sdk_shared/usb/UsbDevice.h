@@ -48,7 +48,6 @@ class Device {
   // Whether somebody else had the device when the record was made.
   bool IsInUse() const { return mInUse; }
   bool IsStillValid();
-  bool HasGpsStarted() const { return mGpsStarted; }
   uint16_t MaxPacketSize() const { return mBulkIn ? mBulkIn->maxPacketSize : 0; }
   uint8_t MeasurementsInLastPacket() const { return mMeasurementsInLastPacket; }
 
@@ -103,7 +102,6 @@ class Device {
   Settings mSettings;
   std::atomic<Status> mLastError = kSuccess;
   std::atomic<uint8_t> mMeasurementsInLastPacket = 0;
-  std::atomic<bool> mGpsStarted = false;
   std::unique_ptr<GLiteThread> mReaderThread;
 
   qor::Mutex mMutex;

@@ -167,10 +167,7 @@ class Device::Reader {
   }
 
   void TakeGpsEvent(uint16_t id) {
-    if (id == kGpsSessionStarted) {
-      ConsoleLine("### Received GPS Garmin Session Started!");
-      mDevice.mGpsStarted = true;
-    }
+    if (id == kGpsSessionStarted) ConsoleLine("### Received GPS Garmin Session Started!");
     if (id != kGpsDataAvailable) return;
     Status status = kNoDevice;
     while (mDevice.mBulkIn && (status = ReadPipe(*mDevice.mBulkIn)) == kSuccess) CallBack(mPacket);
