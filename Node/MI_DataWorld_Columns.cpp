@@ -238,7 +238,7 @@ Methods ColumnMethods() {
       {"change-column-data-type", BeforeInit::kFails, Takes(Integer("id"), Text("type")),
        ChangeDataType},
       {"change-column-unit", BeforeInit::kFails, Takes(Integer("id"), Text("unit")), ChangeUnit},
-      {"change-column-properties", BeforeInit::kFails, Takes(Everything, Integer("id").NotZero()),
+      {"change-column-properties", BeforeInit::kFails, Takes(Everything, Integer("id").NotEmpty()),
        ChangeProperties},
       {"change-column-name", BeforeInit::kFails, Takes(Integer("id"), Text("name")), ChangeName},
       {"sw:change-sensor-unit", BeforeInit::kFails, Takes(Integer("id"), Text("unit")),
@@ -246,7 +246,7 @@ Methods ColumnMethods() {
       {"force-save-preferences", BeforeInit::kFails, Takes(Integer("deviceId", kNumbers)),
        SavePreferences},
       {"sparkline-for-column", BeforeInit::kFails,
-       Takes(Integer("traceColId").NotZero(), Integer("baseColId").NotZero(),
+       Takes(Integer("traceColId").NotEmpty(), Integer("baseColId").NotEmpty(),
              Integer("pixelWidth", kNumbers).AtLeast(1)),
        GetSparkLine},
   };

@@ -179,7 +179,7 @@ pp::Var GetCustomFits(const InExperiment& in) {
 }  // namespace
 
 Methods GraphMethods() {
-  const auto graphId = Integer("graphId").NotZero();
+  const auto graphId = Integer("graphId").NotEmpty();
   return {
       {"add-graph", BeforeInit::kFails, Takes(ReadGraph), AddGraph},
       {"change-graph", BeforeInit::kWorks, Takes(ReadExistingGraph), ChangeGraph},

@@ -86,7 +86,7 @@ pp::Var WaitForSensor(const std::string& address, int channel) {
 
 std::optional<int> ReadResolvedId(const pp::VarDictionary& params) {
   const auto address = Text("deviceId")(params);
-  if (!address) return Integer("deviceId").NotZero()(params);
+  if (!address) return Integer("deviceId").NotEmpty()(params);
   const int id = Manager().GetIdForDevice(Manager().GetDeviceForAddress(*address));
   return id != 0 ? std::optional(id) : std::nullopt;
 }
@@ -190,7 +190,7 @@ Methods DeviceMethods() {
        WaitForSensor},
 
       {"enable-device-channel", kFails,
-       Takes(ReadResolvedId, Integer("channelId").NotZero(), Boolean("enable")), EnableChannel},
+       Takes(ReadResolvedId, Integer("channelId").NotEmpty(), Boolean("enable")), EnableChannel},
       {"enable-live-voltage", kFails, Takes(Boolean("enable")), EnableLiveVoltage},
       {"set-live-readout-rate", kWorks, Takes(Number("typicalDelta"), address), SetReadoutRate},
       {"set-live-readout-refresh-rate", kWorks, Takes(Integer("refreshRate"), address),
@@ -200,7 +200,7 @@ Methods DeviceMethods() {
       {"set-sensor-id-for-wv-channel", kWorks,
        Takes(OrLog(Integer("deviceId", kAnything).AtLeast(1), "invalid deviceId"),
              OrLog(Integer("channel", kAnything).AtLeast(1), "invalid channel"),
-             OrLog(Integer("sensorId", kAnything).NotZero(), "invalid sensorId")),
+             OrLog(Integer("sensorId", kAnything).NotEmpty(), "invalid sensorId")),
        SetSensorId},
 
       {"get-hxldevice-map", kFails, Takes(Logged("RPC: get-hxldevice-map", Integer("deviceId"))),

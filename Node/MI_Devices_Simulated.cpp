@@ -128,7 +128,7 @@ Methods SimulatedDeviceMethods() {
   const auto sensorTypeId = Integer("sensorTypeId", Strength::kNumbers);
   // The driver's number for the device, as text: not the id of the device manager's record.
   const auto deviceId = OrLog(Text("deviceId").NotEmpty(), "missing deviceId parameter");
-  const auto channel = OrLog(Integer("channelNumber", Strength::kAnything).NotZero(),
+  const auto channel = OrLog(Integer("channelNumber", Strength::kAnything).NotEmpty(),
                              "Invalid channelNumber parameter");
   return {
       {"enable-soft-device", kIgnores, Takes(), EnableDevice},

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -66,10 +67,7 @@ class Parameter {
     mMinimum = std::move(minimum);
     return std::move(*this);
   }
-  Parameter NotZero() && {
-    mNotZero = true;
-    return std::move(*this);
-  }
+  // Nor 0, which is nothing's id.
   Parameter NotEmpty() && {
     mNotEmpty = true;
     return std::move(*this);
@@ -80,11 +78,9 @@ class Parameter {
     const auto entry = params.Entries().find(mKey);
     if (entry != params.Entries().end() && (!mAccepts || (entry->second.*mAccepts)()))
       value = Convert(entry->second);
-    if constexpr (std::is_arithmetic_v<T>) {
-      if (value && mNotZero && *value == T()) return {};
+    if constexpr (std::totally_ordered<T>) {
+      if (value && mNotEmpty && *value == T()) return {};
       if (value && mMinimum && *value < *mMinimum) return {};
-    } else if constexpr (std::is_same_v<T, std::string>) {
-      if (value && mNotEmpty && value->empty()) return {};
     }
     return value;
   }
@@ -107,7 +103,6 @@ class Parameter {
   Accepts mAccepts;
   std::optional<T> mFallback;
   std::optional<T> mMinimum;
-  bool mNotZero = false;
   bool mNotEmpty = false;
 };
 

@@ -19,16 +19,6 @@ class Client : public Laboratory {
     experiment->Configure(Json(params));
     return experiment;
   }
-
-  using Laboratory::Take;
-
-  // The parameters of the notifications with that name; all others are forgotten.
-  std::vector<pp::Var> Take(const std::string& method) {
-    std::vector<pp::Var> found;
-    for (const Message& message : Take())
-      if (message.method == method) found.push_back(message.params);
-    return found;
-  }
 };
 
 }  // namespace qor

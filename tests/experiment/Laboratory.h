@@ -74,13 +74,11 @@ class Laboratory {
     return std::exchange(mMessages, {});
   }
 
-  // Takes the parameters of the notifications with that name; all others stay.
-  std::vector<pp::VarDictionary> Heard(const std::string& method) EXCLUDES(mMutex) {
-    MutexLock lock(mMutex);
-    std::vector<pp::VarDictionary> found;
-    for (const Message& message : mMessages)
-      if (message.method == method) found.emplace_back(message.params);
-    std::erase_if(mMessages, [&](const Message& message) { return message.method == method; });
+  // The parameters of the notifications with that name; all others are forgotten.
+  std::vector<pp::Var> Take(const std::string& method) {
+    std::vector<pp::Var> found;
+    for (const Message& message : Take())
+      if (message.method == method) found.push_back(message.params);
     return found;
   }
 

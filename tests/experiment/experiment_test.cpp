@@ -138,13 +138,14 @@ TEST(Experiment, TellsTheClientWhenItIsSetUp) {
   Laboratory laboratory;
   const auto experiment = laboratory.Factory().NewExperiment();
   experiment->Configure(Json(R"({"sessionType": "ManualEntry", "sessionSubtype": "qz-gc"})"));
-  const auto started = laboratory.Heard("dw:session-started");
-  ASSERT_EQ(started.size(), 1u);
-  EXPECT_EQ(started[0].Get("experimentId").AsInt(), static_cast<int32_t>(experiment->GetId()));
-  EXPECT_EQ(started[0].Get("sessionType").AsString(), "ManualEntry");
-  EXPECT_EQ(started[0].Get("sessionSubtype").AsString(), "qz-gc");
-  EXPECT_FALSE(started[0].Get("imported").AsBool());
-  EXPECT_TRUE(started[0].HasKey("mode"));
+  const auto messages = laboratory.Take("dw:session-started");
+  ASSERT_EQ(messages.size(), 1u);
+  const pp::VarDictionary started(messages[0]);
+  EXPECT_EQ(started.Get("experimentId").AsInt(), static_cast<int32_t>(experiment->GetId()));
+  EXPECT_EQ(started.Get("sessionType").AsString(), "ManualEntry");
+  EXPECT_EQ(started.Get("sessionSubtype").AsString(), "qz-gc");
+  EXPECT_FALSE(started.Get("imported").AsBool());
+  EXPECT_TRUE(started.HasKey("mode"));
 }
 
 TEST(Experiment, HasNoControllerOnceItCloses) {
@@ -154,10 +155,10 @@ TEST(Experiment, HasNoControllerOnceItCloses) {
   EXPECT_TRUE(experiment->GetController());
   experiment->Close();
   EXPECT_FALSE(experiment->GetController());
-  laboratory.Heard("dw:session-started");
+  laboratory.Take();
   EXPECT_FALSE(experiment->Restored());
   EXPECT_THROW(experiment->Configure(Json("{}")), std::runtime_error);
-  EXPECT_TRUE(laboratory.Heard("dw:session-started").empty());
+  EXPECT_TRUE(laboratory.Take("dw:session-started").empty());
   // Its document can still be read.
   EXPECT_THAT(Export(*experiment), HasSubstr("<Document>"));
 }
@@ -175,7 +176,7 @@ TEST(Experiment, ReportsEachChangeOfItsDocumentOrOnlyTheFirst) {
   const auto experiment = laboratory.Factory().NewExperiment();
   const auto change = [&] {
     for (int i = 0; i < 3; ++i) experiment->SetExperimentName(std::to_string(i));
-    return laboratory.Heard("dw:document-age-updated").size();
+    return laboratory.Take("dw:document-age-updated").size();
   };
   EXPECT_EQ(change(), 0u);
   experiment->StartAgeNotifications();

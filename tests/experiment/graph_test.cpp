@@ -97,7 +97,7 @@ TEST_F(Graphs, ShowAnImportedGraphAsFarAsItsSubsetGoes) {
     const auto graph = UdmGraphInfo(imported->GetId(), mPlot.graph).FetchDictionary();
     for (const char* key : {"curveFits", "statistics", "fftInfo", "histogramInfo", "auxGraphIds"})
       if (graph.HasKey(key)) found += std::string(key) + " ";
-    EXPECT_EQ(mLaboratory.Heard("dw:data-graph-updated").empty(), found.empty());
+    EXPECT_EQ(mLaboratory.Take("dw:data-graph-updated").empty(), found.empty());
     mLaboratory.Factory().CloseExperiment(imported);
     return found;
   };

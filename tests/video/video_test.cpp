@@ -154,9 +154,10 @@ TEST_F(Video, TheCenterOfMassFollowsMassesAndObjectsAlsoAfterReopening) {
   const uint32_t third = Model().CreateObject(" 3");
   Model().UpdateObjectProps(third, {"", 4, "kg"});
   Reopen();
-  const auto announced = laboratory.Heard("dw:data-video-updated");
+  const auto announced = laboratory.Take("dw:data-video-updated");
   ASSERT_THAT(announced, SizeIs(1));
-  EXPECT_THAT(Text(announced[0].Get("centerOfMass")), HasSubstr("\"enabled\":true"));
+  EXPECT_THAT(Text(pp::VarDictionary(announced[0]).Get("centerOfMass")),
+              HasSubstr("\"enabled\":true"));
   Model().UpdateObjectValues(third, {{0, 7.5, 0}});
   EXPECT_THAT(Values("X CoM"), ElementsAre(5.0));
 
