@@ -38,13 +38,6 @@ std::string VersionText(const RQ7IOFirmwareVersion& version) {
          std::to_string(version.build.Get());
 }
 
-RQ7IOChannel* FindChannel(const DeviceRQ7IO& device, int number) {
-  for (DeviceChild* channel : device.GetChildren()) {
-    if (channel->GetChannel() == number) return static_cast<RQ7IOChannel*>(channel);
-  }
-  return nullptr;
-}
-
 }  // namespace
 
 bool DeviceInterfaceRQ7IO::ConnectDevice(Device& anyDevice) {
@@ -213,7 +206,7 @@ void DeviceInterfaceRQ7IO::SetUpChannel(DeviceRQ7IO& device, int number, uint32_
            sensorId, numericType, unit, description, samplingMode, availableMask);
 
   const bool enabled = device.GetDefaultChannelMask() >> number & 1;
-  if (RQ7IOChannel* const known = FindChannel(device, number)) {
+  if (auto* const known = static_cast<RQ7IOChannel*>(device.FindChannel(number))) {
     known->SetHardware(hardware);
     known->SetChannelEnabled(enabled);
     return;

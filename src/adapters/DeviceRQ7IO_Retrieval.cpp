@@ -63,10 +63,9 @@ void RestoreTrigger(const Device& device, const RQ7IOOfflineTrigger& stored,
   trigger.prestore = stored.preStore;
   trigger.slope = stored.direction == RawTrigger::kFalling ? -1 : 1;
   trigger.threshold = stored.threshold;
-  for (const DeviceChild* channel : device.GetChildren()) {
-    if (const auto sensor = channel->GetSensor(); sensor && channel->GetChannel() == stored.channel)
-      RawTrigger{stored.direction, stored.threshold}.ApplyTo(trigger, *sensor);
-  }
+  const DeviceChild* const channel = device.FindChannel(stored.channel);
+  if (const auto sensor = channel ? channel->GetSensor() : nullptr)
+    RawTrigger{stored.direction, stored.threshold}.ApplyTo(trigger, *sensor);
 }
 
 }  // namespace

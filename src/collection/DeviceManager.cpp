@@ -292,12 +292,11 @@ bool DeviceManager::WaitForChildSensor(const std::string& address, int channel) 
 }
 
 int DeviceManager::GetSensorIdForScienceJournal(const std::string& address, int channel) const {
-  int sensorId = -1;
-  if (BluetoothDeviceDesc record; GetBluetoothDevice(address, record))
-    for (const DeviceChild* child : record.device->GetChildren())
-      if (const auto sensor = child->GetSensor(); sensor && child->GetChannel() == channel)
-        sensorId = static_cast<int>(sensor->GetId());
-  return sensorId;
+  BluetoothDeviceDesc record;
+  const DeviceChild* const child =
+      GetBluetoothDevice(address, record) ? record.device->FindChannel(channel) : nullptr;
+  const auto sensor = child ? child->GetSensor() : nullptr;
+  return sensor ? static_cast<int>(sensor->GetId()) : -1;
 }
 
 // ---- all devices

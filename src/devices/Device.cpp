@@ -160,6 +160,12 @@ std::vector<DeviceChild*> Device::GetChildren() const {
   return children;
 }
 
+DeviceChild* Device::FindChannel(int number) const {
+  const auto channels = GetChildren();
+  const auto found = std::ranges::find(channels, number, &DeviceChild::GetChannel);
+  return found != channels.end() ? *found : nullptr;
+}
+
 std::vector<std::shared_ptr<Sensor>> Device::GetSensors() const {
   std::vector<std::shared_ptr<Sensor>> sensors;
   for (const DeviceChild* channel : GetChildren())
@@ -195,10 +201,9 @@ void Device::DetachAllSensors() {
 
 bool Device::WaitForChildSensor(int channelNumber) const {
   for (int look = 0; look <= 100; ++look) {
-    const auto channels = GetChildren();
-    const auto channel = std::ranges::find(channels, channelNumber, &DeviceChild::GetChannel);
-    if (channel != channels.end() && !(*channel)->IsEnabled()) return false;
-    const bool found = channel != channels.end() && (*channel)->GetSensor();
+    const DeviceChild* const channel = FindChannel(channelNumber);
+    if (channel && !channel->IsEnabled()) return false;
+    const bool found = channel && channel->GetSensor();
     Clock::Sleep(0.1);  // also for one that was found: a sensor is attached before it is announced
     if (found) return true;
   }

@@ -274,6 +274,8 @@ class Device : public FiniteCollectable,
 
   // In channel order. Each stays valid for as long as the device, also after it was replaced.
   std::vector<DeviceChild*> GetChildren() const EXCLUDES(mMutex);
+  // Null when no channel has that number.
+  DeviceChild* FindChannel(int number) const EXCLUDES(mMutex);
   // Those that its channels have just now, in channel order.
   std::vector<std::shared_ptr<Sensor>> GetSensors() const;
   void AddChild(std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);

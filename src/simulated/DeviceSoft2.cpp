@@ -201,8 +201,8 @@ bool DeviceSoft2TRBO::ClearChannel(int channel) {
 }
 
 Soft2ChannelTRBO* DeviceSoft2TRBO::FindSocket(int channel) const {
-  for (DeviceChild* child : GetChildren())
-    if (child->GetChannel() == channel) return dynamic_cast<Soft2ChannelTRBO*>(child);
+  if (DeviceChild* const found = FindChannel(channel))
+    return dynamic_cast<Soft2ChannelTRBO*>(found);
   Log(channel < 1 ? LogLevel::kError : LogLevel::kWarning, "Invalid channelNum %d", channel);
   return nullptr;
 }
