@@ -80,6 +80,8 @@ class GMBLBufferedMeasurementSource : public GMBLSource {
     return NotOffered(-1);
   }
 
+  // ---- offered, but not called here
+
   virtual int GetMaxDeviceNameLength() const { return 0; }
   virtual int ReadNameFromDevice(std::string* /*name*/) { return -1; }
   virtual int WriteNameToDevice(const std::string& /*name*/) { return -1; }

@@ -114,14 +114,6 @@ class Device : public FiniteCollectable,
   std::string GetOrderCode() const { return GetInfo().orderCode; }
   std::string GetSerialNumber() const { return GetInfo().serialNumber; }
 
-  // Seconds since 1970, the dates taken as local time. The texts are "-1" for an unknown date.
-  std::time_t GetManufactureDate() const;
-  std::time_t GetFactoryCalibrationDate() const;
-  std::time_t GetUserCalibrationDate() const;
-  std::string GetManufactureDateAsEpochString() const;
-  std::string GetFactoryCalibrationDateAsEpochString() const;
-  std::string GetUserCalibrationDateAsEpochString() const;
-
   // The sensor world hears of a change. The level is -1 until there is one.
   void SetBattery(bool charging, int percent);
   void SetRSSI(int rssi);
@@ -177,7 +169,6 @@ class Device : public FiniteCollectable,
   // is done on return, whatever `wait` says, except on its own thread. False when somebody else is
   // disconnecting it just now.
   virtual bool Disconnect(bool wait);
-  bool Reconnect();
 
   // ---- having the device to oneself; prefer ConfiguringSection
 
@@ -244,10 +235,6 @@ class Device : public FiniteCollectable,
 
   // Whether data have come within the time. For devices that can tell.
   virtual bool WaitForData(uint32_t /*timeoutMs*/) { return true; }
-  // Whether the device's thread has other things to do than to wait for data: now, or within the
-  // time (0: however long it takes).
-  bool CheckQuitWaitingForData() const;
-  bool WaitForQuitWaitingForData(uint32_t timeoutMs) const;
 
   // ---- logging on the device
 
@@ -258,9 +245,6 @@ class Device : public FiniteCollectable,
   // Only from IDLE: see StopEverything. In between the caller may use the driver on this device.
   bool StartRemoteRetrieval(bool wait);
   bool StopRemoteRetrieval(bool wait);
-  // Only from IDLE. The check ends by itself.
-  bool StartRemoteCheck(bool wait);
-  bool StopRemoteCheck(bool wait);
 
   // The driver reports how much of a retrieval is done, in percent. The callback may be empty.
   void SetRetrievalProgressCallback(std::function<void(int)> callback) EXCLUDES(mMutex);
@@ -279,8 +263,6 @@ class Device : public FiniteCollectable,
   // Those that its channels have just now, in channel order.
   std::vector<std::shared_ptr<Sensor>> GetSensors() const;
   void AddChild(std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
-  // The old channel loses its sensor. Nothing happens for an index that there isn't.
-  void ReplaceChild(int index, std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
   bool ResetChannel(DeviceChild& child);
   // The next query finds them anew.
   void DetachAllSensors();
@@ -313,7 +295,6 @@ class Device : public FiniteCollectable,
   // The device's thread reads these twice a second.
   void EnableMonitoredAttributes(const std::vector<int>& ids) EXCLUDES(mMutex);
   void DisableMonitoredAttributes() { EnableMonitoredAttributes({}); }
-  bool HasMonitoredAttributes() const { return !GetMonitoredAttributes().empty(); }
 
   // ---- calibration
 
@@ -334,6 +315,32 @@ class Device : public FiniteCollectable,
   bool UpdateCalibrationStep(int processId, int stepId, double input);
   bool StopCalibrationStep(int processId, int stepId, bool advance);
   bool ResetFactoryCalibration();
+
+  // ---- offered, but not called here
+
+  // Seconds since 1970, the dates taken as local time. The texts are "-1" for an unknown date.
+  std::time_t GetManufactureDate() const;
+  std::time_t GetFactoryCalibrationDate() const;
+  std::time_t GetUserCalibrationDate() const;
+  std::string GetManufactureDateAsEpochString() const;
+  std::string GetFactoryCalibrationDateAsEpochString() const;
+  std::string GetUserCalibrationDateAsEpochString() const;
+
+  bool Reconnect();
+
+  // Whether the device's thread has other things to do than to wait for data: now, or within the
+  // time (0: however long it takes).
+  bool CheckQuitWaitingForData() const;
+  bool WaitForQuitWaitingForData(uint32_t timeoutMs) const;
+
+  // Only from IDLE. The check ends by itself.
+  bool StartRemoteCheck(bool wait);
+  bool StopRemoteCheck(bool wait);
+
+  // The old channel loses its sensor. Nothing happens for an index that there isn't.
+  void ReplaceChild(int index, std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
+
+  bool HasMonitoredAttributes() const { return !GetMonitoredAttributes().empty(); }
 
  protected:
   // Whether the driver delivers through GetRawMeasurements instead of GetMeasurements.

@@ -72,12 +72,10 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
   virtual void SearchForDevices() = 0;
   // A new device from Device::Create, not connected; null when there can be none.
   virtual std::shared_ptr<Device> CreateDevice(DeviceDesc description) = 0;
-  virtual void DeviceUpdated(std::shared_ptr<Device>) {}
 
   // Creates the devices whose names are new, removes those that are missing (but no wireless
   // spectrometer), and tells the sensor world of both.
   void UpdateDeviceList(const std::vector<DeviceDesc>& found) EXCLUDES(mDeviceListMutex);
-  void ClearUnconnectedBLEDevicesFromList() EXCLUDES(mDeviceListMutex);
   Devices GetDevices() const EXCLUDES(mDeviceListMutex);
   // Calls the function with the list locked: it must call nothing that waits or reports. Who adds
   // or removes a device this way tells the sensor world afterwards.
@@ -168,11 +166,7 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
   // ---- spectrometers
 
   static constexpr int kCannotCalibrate = 2;
-  virtual void TakeDarkReference(Device&) {}
-  virtual void PrepareForCalibrate(Device&) {}
   virtual int Calibrate(Device&, int&) { return kCannotCalibrate; }
-  virtual bool SetSpecSettings(Device&, SpecSettings) { return false; }
-  virtual bool SetSpectrumMode(Device&, SpectrumDataMode) { return false; }
 
   // ---- instruments
 
@@ -188,6 +182,17 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
   virtual bool GetCVSElectrodeType(Device&, CVSElectrodeType&) { return false; }
   virtual bool SetCVSProfile(Device&, const CVSProfile&) { return false; }
   virtual bool SetCVSElectrodeType(Device&, CVSElectrodeType) { return false; }
+
+  // ---- offered, but not called here
+
+  virtual void DeviceUpdated(std::shared_ptr<Device>) {}
+
+  void ClearUnconnectedBLEDevicesFromList() EXCLUDES(mDeviceListMutex);
+
+  virtual void TakeDarkReference(Device&) {}
+  virtual void PrepareForCalibrate(Device&) {}
+  virtual bool SetSpecSettings(Device&, SpecSettings) { return false; }
+  virtual bool SetSpectrumMode(Device&, SpectrumDataMode) { return false; }
 
  private:
   // Takes the devices that the function picks off the list, and answers them.

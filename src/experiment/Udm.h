@@ -47,11 +47,6 @@ class Udm {
   // Stores the session settings in a new document.
   bool SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype);
 
-  // Both in one step, for a document that names the given application as its creator and replaces
-  // the bridge's.
-  bool SetUp(QorUdmOsType os, const std::string& version, const std::string& appName,
-             QorUdmSessionType type, QorUdmSessionSubtype subtype);
-
   // Closes the document, and forgets which devices it needs.
   void ClearAll();
 
@@ -63,8 +58,6 @@ class Udm {
                                    int build) const;
   int GetFileFormat() const;
 
-  // The next object id of the document; 0 without one.
-  unsigned NextId() const;
   bool GetDocumentAge(unsigned& age) const;
 
   // ---- import and export
@@ -145,7 +138,15 @@ class Udm {
   static bool SetInfoboxInfo(QorUdmDocumentId documentId, unsigned objectId,
                              const pp::VarDictionary& params);
 
-  // ---- data sharing
+  // ---- offered, but not called here
+
+  // NewExperiment and SetUpExperiment in one step, for a document that names the given application
+  // as its creator and replaces the bridge's.
+  bool SetUp(QorUdmOsType os, const std::string& version, const std::string& appName,
+             QorUdmSessionType type, QorUdmSessionSubtype subtype);
+
+  // The next object id of the document; 0 without one.
+  unsigned NextId() const;
 
   std::string GetDataSharingStatusJSON() const;
   std::string GetDataSharingColumnJSON(unsigned columnId) const;

@@ -10,12 +10,14 @@ namespace sdk_shared {
 
 // What GUtils offers alike in both libraries. For byte order see ByteOrder.h.
 struct Utilities {
+  // Milliseconds of qor::Clock. They wrap after 49.7 days: take differences in 32 bits.
+  static uint32_t OSGetTimeStamp();
+
+  // ---- offered, but not called here
+
   // Both go by qor::Clock.
   static double OSGetSystemClockTime();
   static void OSSleep(uint32_t milliseconds);
-
-  // Milliseconds of qor::Clock. They wrap after 49.7 days: take differences in 32 bits.
-  static uint32_t OSGetTimeStamp();
 
   // Null stands for 0. The record belongs to the calling thread until its next call.
   static std::tm* OSLocalTime(const std::time_t* time);

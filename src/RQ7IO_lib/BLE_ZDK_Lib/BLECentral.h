@@ -88,7 +88,6 @@ class BLECentral : public QORClientMessaging<BLECentralClientProtocol>,
   void UnadmitPeripheral(const PeripheralPtr& peripheral) EXCLUDES(mMutex);
 
   // The peripherals that were asked to connect: only these get the events of a link.
-  std::vector<PeripheralPtr> ActivePeripherals() const EXCLUDES(mMutex);
   void AddActivePeripheral(const PeripheralPtr& peripheral) EXCLUDES(mMutex);
   void RemoveActivePeripheral(const PeripheralPtr& peripheral) EXCLUDES(mMutex);
 
@@ -96,17 +95,23 @@ class BLECentral : public QORClientMessaging<BLECentralClientProtocol>,
   void AccessMetaDataForPeripheralIdentifier(const std::string& identifier,
                                              const std::function<void(QORDictionary&)>& action)
       EXCLUDES(mMutex);
-  // A copy, which is empty when there is none.
-  std::unique_ptr<QORDictionary> MetaDataForPeripheralIdentifier(
-      const std::string& identifier) const EXCLUDES(mMutex);
   std::optional<double> MetaDataNumber(const std::string& identifier, const char* key) const
       EXCLUDES(mMutex);
   void SetAdvertisingTime(const BLEPeripheral& peripheral, double epochSeconds) EXCLUDES(mMutex);
-  void RemoveMetaDataForPeripheralIdentifier(const std::string& identifier) EXCLUDES(mMutex);
-  void ClearMetaDataMap() EXCLUDES(mMutex);
 
   // How long a peripheral may stay unheard during a scan before it is unavailable.
   double StayAliveIntervalSeconds() const { return mStayAliveIntervalSeconds; }
+
+  // ---- offered, but not called here
+
+  std::vector<PeripheralPtr> ActivePeripherals() const EXCLUDES(mMutex);
+
+  // A copy, which is empty when there is none.
+  std::unique_ptr<QORDictionary> MetaDataForPeripheralIdentifier(
+      const std::string& identifier) const EXCLUDES(mMutex);
+  void RemoveMetaDataForPeripheralIdentifier(const std::string& identifier) EXCLUDES(mMutex);
+  void ClearMetaDataMap() EXCLUDES(mMutex);
+
   void SetStayAliveIntervalSeconds(double seconds) { mStayAliveIntervalSeconds = seconds; }
 
  private:

@@ -10,6 +10,10 @@ class GMBLOperations {
  public:
   virtual ~GMBLOperations() = default;
 
+  virtual int ClearIO() { return 0; }
+
+  // ---- offered, but not called here
+
   // Periods, in seconds.
   virtual double GetFastestPossibleDeltaT(double /*wanted*/, bool /*realTime*/,
                                           bool /*remote*/) = 0;
@@ -22,7 +26,6 @@ class GMBLOperations {
   virtual int MBLTestConnection() { return -1; }
   virtual bool MBLIsAnyDeviceAccessible() { return false; }
   virtual int MBLGetWakeupTimeout() { return 0; }
-  virtual int ClearIO() { return 0; }
   virtual void ConfigureSerialDevice() {}
   virtual void SetDeviceID(const std::string& /*id*/) {}
   virtual void Reset() {}

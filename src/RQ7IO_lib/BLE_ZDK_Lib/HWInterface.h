@@ -66,6 +66,8 @@ class HWInterface : public QORClientMessaging<HWInterfaceClientProtocol>,
   // Ends the connection and tells the observers so, as a fault with this result.
   virtual void Invalidate(const ZDKResult& result) = 0;
 
+  // ---- offered, but not called here
+
   virtual std::string UserDisplayableName() const = 0;
   // Empty for the older kinds: the library has no texts for them.
   virtual std::string UserDisplayableModelName() const { return {}; }

@@ -56,6 +56,8 @@ class QORDate {
   static double OSGetCurrentEpochSeconds();
   double EpochSeconds() const { return mSeconds; }
 
+  // ---- offered, but not called here
+
   // All 0 when the calendar doesn't reach the date.
   QORDateComponents OSLocaleGetComponents() const;
 

@@ -36,6 +36,8 @@ class QORProperty {
   virtual uint32_t GetUInt() const { return 0; }
   virtual double GetDouble() const { return std::numeric_limits<double>::quiet_NaN(); }
 
+  // ---- offered, but not called here
+
   // The text is for people and for ParseJSONText. It is not strict JSON: keys are written as they
   // are, and in texts only the quotation mark and the backslash are escaped.
   virtual void StreamJSON(std::ostream& out, size_t indent, bool pretty) const = 0;
