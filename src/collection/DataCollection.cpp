@@ -11,6 +11,7 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
+#include "src/devices/GateConstants.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
@@ -72,10 +73,7 @@ bool DataCollection::SetModeParams(const Params& params, bool save) {
     std::get<Params>(mParams) = params;
   }
   if constexpr (std::is_same_v<Params, PhotogateTimingParams>) {
-    SetConstant("$__gateMotionBarWidth", params.barWidth);
-    SetConstant("$__gateFlagWidth", params.flagWidth);
-    SetConstant("$__pulseGateSeparation", params.gateSeparation);
-    SetConstant("$__projectileValue", params.projectileValue);
+    for (const GateConstant& gate : kGateConstants) SetConstant(gate.name, params.*gate.measure);
   }
   return !save || SaveSettings(true);
 }

@@ -7,6 +7,7 @@
 
 #include "document/qor_udm_page.h"
 #include "src/dataworld/DataWorld.h"
+#include "src/devices/GateConstants.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
@@ -250,10 +251,8 @@ void CalcConstantStore::ClearInternalConstants() {
 }
 
 void CalcConstantStore::SetGateDefaults() {
-  SetInternalConstant("$__gateMotionBarWidth", 0, 0, 0.05);
-  SetInternalConstant("$__gateFlagWidth", 0, 0, 0.05);
-  SetInternalConstant("$__pulseGateSeparation", 0, 0, 0.02);
-  SetInternalConstant("$__projectileValue", 0, 0, 0.05);
+  for (const GateConstant& gate : kGateConstants)
+    SetInternalConstant(gate.name, 0, 0, PhotogateTimingParams().*gate.measure);
 }
 
 double CalcConstantStore::GetConstant(const std::string& name, uint32_t dataSetId,

@@ -17,6 +17,7 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/WavelengthStore.h"
+#include "src/devices/GateConstants.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 
@@ -691,42 +692,30 @@ void StoreCollection::RemoveQPGCalcColumns() {
 }
 
 void StoreCollection::UpdatePhotogateCoeffs() {
-  // Which measure of the gate goes into which coefficient of the columns that it brings.
-  struct GateConstant {
-    std::string_view sensorMapId;  // begins with this
-    std::string_view inEquation;   // the equation names this; empty: whatever it names
-    const char* constant;
-    size_t coefficient;
-  };
-  static constexpr std::array<GateConstant, 4> kGateConstants = {{
-      {"CC_QPG_DIST", "", "$__gateMotionBarWidth", 1},
-      {"CC_QPG_VELOCITY", "$__gateFlagWidth", "$__gateFlagWidth", 0},
-      {"CC_QPG_VELOCITY", "$__pulseGateSeparation", "$__pulseGateSeparation", 0},
-      {"CC_QPL_VELOCITY", "", "$__projectileValue", 0},
-  }};
-
   for (const auto& store : GetDataStores<CalcStore>()) {
     const auto& group = store->GetGroup();
     if (!group) continue;
     DataGroupParams params = *group->GetParams();
-    const auto row = std::ranges::find_if(kGateConstants, [&](const GateConstant& gate) {
-      return params.sensorMapId.starts_with(gate.sensorMapId) &&
-             params.calcCustomEquation.find(gate.inEquation) != std::string::npos;
+    // Velocities between gates and in one gate have the same id, but not the same formula.
+    const bool isVelocity = params.sensorMapId.starts_with("CC_QPG_VELOCITY");
+    const auto gate = std::ranges::find_if(kGateConstants, [&](const GateConstant& each) {
+      return params.sensorMapId.starts_with(each.columns) &&
+             (!isVelocity || params.calcCustomEquation.find(each.name) != std::string::npos);
     });
-    if (row == kGateConstants.end()) {
-      if (params.sensorMapId.starts_with("CC_QPG_VELOCITY"))
+    if (gate == std::end(kGateConstants)) {
+      if (isVelocity)
         Log(LogLevel::kWarning, "%s, %d: could not identify gate variable", __func__, __LINE__);
       continue;
     }
     double value = std::numeric_limits<double>::quiet_NaN();
-    World().GetConstants().GetInternalConstant(row->constant, mDataSetId, 0, value);
+    World().GetConstants().GetInternalConstant(gate->name, mDataSetId, 0, value);
     if (std::isnan(value)) continue;
-    if (row->coefficient >= params.calcCoefficients.size()) {
+    if (gate->coefficient >= params.calcCoefficients.size()) {
       Log(LogLevel::kWarning, "%s, %d: Got %lu params, expected at least %d", __func__, __LINE__,
-          params.calcCoefficients.size(), static_cast<int>(row->coefficient) + 1);
+          params.calcCoefficients.size(), static_cast<int>(gate->coefficient) + 1);
       continue;
     }
-    params.calcCoefficients[row->coefficient] = value;
+    params.calcCoefficients[gate->coefficient] = value;
     group->SetCalcParams(params, false, false);
   }
 }

@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+#include "src/devices/CollectionParams.h"
+
+namespace qor {
+
+// A measure of the photogates. Formulas name it as a constant, and the columns that gates bring
+// have it among their coefficients.
+struct GateConstant {
+  const char* name;
+  PhotogateTimingParams::SubMode subMode;
+  double PhotogateTimingParams::*measure;
+  std::string_view columns;  // how the columns' sensor map ids begin
+  size_t coefficient;        // of these columns
+};
+inline constexpr GateConstant kGateConstants[] = {
+    {"$__gateMotionBarWidth", PhotogateTimingParams::kMotion, &PhotogateTimingParams::barWidth,
+     "CC_QPG_DIST", 1},
+    {"$__gateFlagWidth", PhotogateTimingParams::kGate, &PhotogateTimingParams::flagWidth,
+     "CC_QPG_VELOCITY", 0},
+    {"$__pulseGateSeparation", PhotogateTimingParams::kPulse,
+     &PhotogateTimingParams::gateSeparation, "CC_QPG_VELOCITY", 0},
+    {"$__projectileValue", PhotogateTimingParams::kProjectile,
+     &PhotogateTimingParams::projectileValue, "CC_QPL_VELOCITY", 0},
+};
+
+}  // namespace qor
