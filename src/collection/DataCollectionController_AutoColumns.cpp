@@ -19,6 +19,7 @@
 #include "src/dataworld/TimeStore.h"
 #include "src/dataworld/Units.h"
 #include "src/devices/DeviceChild.h"
+#include "src/devices/GateConstants.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/sensors/CalcColumnInfo.h"
@@ -29,22 +30,6 @@ namespace {
 
 using Stores = StoreCollection::Stores;
 using SensorStores = std::vector<std::shared_ptr<SensorStore>>;
-
-// A measure of the gates, which formulas name as a constant.
-struct GateMeasure {
-  const char* constant;
-  PhotogateTimingParams::SubMode subMode;
-  double PhotogateTimingParams::*value;
-  size_t coefficient;  // of the columns that use it; that one is its default
-};
-constexpr GateMeasure kGateMeasures[] = {
-    {"$__gateMotionBarWidth", PhotogateTimingParams::kMotion, &PhotogateTimingParams::barWidth, 1},
-    {"$__gateFlagWidth", PhotogateTimingParams::kGate, &PhotogateTimingParams::flagWidth, 0},
-    {"$__pulseGateSeparation", PhotogateTimingParams::kPulse,
-     &PhotogateTimingParams::gateSeparation, 0},
-    {"$__projectileValue", PhotogateTimingParams::kProjectile,
-     &PhotogateTimingParams::projectileValue, 0},
-};
 
 bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != text.npos;
@@ -177,28 +162,28 @@ class ColumnBuilder {
 };
 
 void SetMissingConstants(CalcConstantStore& constants, const CalcStoreConfig& config) {
-  for (const GateMeasure& measure : kGateMeasures) {
+  for (const GateConstant& gate : kGateConstants) {
     double present;
-    if (!Contains(config.expression, measure.constant) ||
-        constants.GetInternalConstant(measure.constant, 0, 0, present))
+    if (!Contains(config.expression, gate.name) ||
+        constants.GetInternalConstant(gate.name, 0, 0, present))
       continue;
-    if (measure.coefficient < config.coefficients.size()) {
-      constants.SetInternalConstant(measure.constant, 0, 0,
-                                    config.coefficients[measure.coefficient]);
+    if (gate.coefficient < config.coefficients.size()) {
+      constants.SetInternalConstant(gate.name, 0, 0, config.coefficients[gate.coefficient]);
     } else {
-      Log(LogLevel::kError, "cannot set variable '%s', not enough coeffs (%d needed)",
-          measure.constant, static_cast<int>(measure.coefficient) + 1);
+      Log(LogLevel::kError, "cannot set variable '%s', not enough coeffs (%d needed)", gate.name,
+          static_cast<int>(gate.coefficient) + 1);
     }
   }
 }
 
-// The distance takes the unit of the bars; its derivatives keep their "/s" and "/s²".
-void SetMotionUnits(DataWorld& world, const std::string& unit) {
+// The column that uses the width of the bars takes their unit; its derivatives keep their "/s" and
+// "/s²".
+void SetMotionUnits(DataWorld& world, const char* width, const std::string& unit) {
   for (const auto& group : world.GetGroups().GetGroups()) {
     const auto params = group->GetParams();
     const std::string& formula = params->calcCustomEquation;
     const size_t per = params->units.find('/');
-    if (Contains(formula, "$__gateMotionBarWidth")) {
+    if (Contains(formula, width)) {
       group->SetUnit(unit, false, false);
     } else if (per != std::string::npos && (Contains(formula, "firstDerivativeTimeShift") ||
                                             Contains(formula, "secondDerivativeTimeShift"))) {
@@ -208,13 +193,13 @@ void SetMotionUnits(DataWorld& world, const std::string& unit) {
 }
 
 void UpdateGateMeasures(DataWorld& world, const PhotogateTimingParams& params) {
-  for (const GateMeasure& measure : kGateMeasures) {
-    if (measure.subMode != params.subMode) continue;
-    world.GetConstants().SetInternalConstant(measure.constant, 0, 0, params.*measure.value);
-    world.CheckCalcColumnsForConstant(measure.constant);
+  for (const GateConstant& gate : kGateConstants) {
+    if (gate.subMode != params.subMode) continue;
+    world.GetConstants().SetInternalConstant(gate.name, 0, 0, params.*gate.measure);
+    world.CheckCalcColumnsForConstant(gate.name);
+    if (gate.subMode == PhotogateTimingParams::kMotion)
+      SetMotionUnits(world, gate.name, params.barWidthUnits.data());
   }
-  if (params.subMode == PhotogateTimingParams::kMotion)
-    SetMotionUnits(world, params.barWidthUnits.data());
 }
 
 }  // namespace
