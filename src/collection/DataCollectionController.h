@@ -63,7 +63,6 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // Suspending ends the run.
   void SuspendDevices();
   void ResumeDevices();
-  void SetInExperiment(bool inExperiment) { mInExperiment = inExperiment; }
 
   // ---- events of sensors. The client hears of them at once; the data model follows on the loop.
 
@@ -136,8 +135,6 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // there is nothing to show.
   pp::VarDictionary CalculateSparkLine(unsigned baseColumnId, unsigned traceColumnId,
                                        unsigned maxPoints) const;
-  // All traces of a document's first graph, with its "style".
-  pp::VarDictionary GetSparkLines(unsigned documentId) const;
 
   // ---- graphs and layout
 
@@ -161,7 +158,6 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // mode, and for photogate parameters that don't fit the data collected with others.
   template <class Params>
   bool SetParams(const Params& params);
-  void SetParams_dev(double delta, double duration, bool continuous);
   void SetCollectionMode(CollectionMode mode);
   // Also for the run that is going on. Only a time-based one with an end, collected here.
   bool ExtendCollectionDuration(double factor);
@@ -199,6 +195,16 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // Gives the time column the decimal places that an instrument's times need. Subtype 0 means the
   // document's own.
   void AdjustTimeColumnForInstrumentation(QorUdmSessionSubtype subtype);
+
+  // ---- offered, but not called here
+
+  void SetInExperiment(bool inExperiment) { mInExperiment = inExperiment; }
+
+  // All traces of a document's first graph, with its "style".
+  pp::VarDictionary GetSparkLines(unsigned documentId) const;
+
+  void SetParams_dev(double delta, double duration, bool continuous);
+
   // Removes the document's records of sensors whose columns are gone.
   void PurgeOrphanedSensorRecords();
 

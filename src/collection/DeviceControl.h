@@ -123,10 +123,6 @@ class DeviceControl : public ClientReports,
   bool GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles);
 
   // A spectrometer is named by one of its sensors.
-  void SpecTakeDarkReference2(int sensorId);
-  // The driver's result; 2 when it couldn't be asked.
-  int SpecCalibrate(int sensorId, int& out);
-  bool SpecSetSettings(int sensorId, const SpecSettings& settings);
   bool SetSensorSelectedWavelength(int sensorId, double wavelength);
   void SetSpectrumDataMode(SpectrumDataMode mode);
 
@@ -154,6 +150,13 @@ class DeviceControl : public ClientReports,
   void OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) override;
   void OnPropertiesChanged(Sensor& sensor) override;
   void SensorPropertiesChanged(std::shared_ptr<Sensor> sensor) { OnPropertiesChanged(*sensor); }
+
+  // ---- offered, but not called here
+
+  void SpecTakeDarkReference2(int sensorId);
+  // The driver's result; 2 when it couldn't be asked.
+  int SpecCalibrate(int sensorId, int& out);
+  bool SpecSetSettings(int sensorId, const SpecSettings& settings);
 
  protected:
   DeviceControl(const pp::MessageLoop& loop, Experiment& experiment)

@@ -51,6 +51,8 @@ class ReplayEngine {
   // How many leading rows of a data set may be shown.
   unsigned GetVisibleRows(unsigned dataSetId) const EXCLUDES(mMutex);
 
+  // ---- offered, but not called here
+
   // Reads a cell; false when it can't be read or the replay hasn't reached it.
   bool GetDataSetColumnNth(const std::shared_ptr<StoreCollection>& dataSet, int columnId, int row,
                            double& value) const;

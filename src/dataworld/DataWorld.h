@@ -104,7 +104,6 @@ class DataWorld {
   std::shared_ptr<StoreCollection> GetStoreCollectionForDataset(uint32_t dataSetId) const;
   std::shared_ptr<StoreCollection> GetStoreCollectionForForeignId(uint32_t foreignId) const;
   std::shared_ptr<StoreCollection> GetContainingStoreCollection(uint32_t columnId) const;
-  int GetStoreCollectionPosition(uint32_t columnId) const;
 
   // Looks in the given data set. A null one becomes the latest; then the others are searched, too.
   std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId,
@@ -112,11 +111,9 @@ class DataWorld {
   std::shared_ptr<DataStore> GetStoreForColumn(uint32_t columnId) const;
   // Looks everywhere.
   std::shared_ptr<DataStore> FindStoreForColumn(uint32_t columnId) const;
-  uint32_t GetLatestDataColumn() const;
   std::shared_ptr<DataGroup> GetDataGroup(uint32_t groupId) const;
   uint32_t GetForeignId(uint32_t nativeId) const EXCLUDES(mMutex);
   uint32_t GetNativeId(uint32_t foreignId) const EXCLUDES(mMutex);
-  bool CheckDataSetId(uint32_t dataSetId) const;
   bool HasData() const;
 
   uint32_t GetDataColumnForSensor(uint32_t sensorId) const;
@@ -126,14 +123,9 @@ class DataWorld {
 
   // The columns that a calculated column is computed from.
   std::vector<uint32_t> GetDependentColumns(uint32_t columnId) const;
-  std::vector<uint32_t> GetDatasetIdsForGroupId(uint32_t groupId) const;
-  std::vector<std::string> GetDatasetNamesForGroupId(uint32_t groupId) const;
-  std::vector<std::string> GetDatasetNamesForGroupName(const std::string& name) const;
   std::vector<std::shared_ptr<DataStore>> GetStoresForGroupId(uint32_t groupId) const;
-  std::vector<std::shared_ptr<DataStore>> GetStoresForGroupName(const std::string& name) const;
   pp::VarDictionary GetPageAttributes() const;
   pp::VarDictionary GetDataRelaySource(uint32_t sourceId) const;
-  void DumpStateHACK() const;
 
   // ---- columns and their groups
 
@@ -141,9 +133,6 @@ class DataWorld {
   uint32_t AddDataColumn(std::shared_ptr<DataStore> store, uint32_t dataSetId,
                          uint32_t siblingColumnId, bool prepend);
   void RemoveDataColumn(uint32_t columnId);
-
-  std::shared_ptr<DataGroup> CreateDefaultDataGroup(StoreType type, uint32_t groupId,
-                                                    uint32_t siblingColumnId, bool before);
 
   // Make a group with a column in every data set, or in one when the parameters say so. They return
   // the group's id, 0 without a data set to put it in.
@@ -223,6 +212,22 @@ class DataWorld {
   void UpdateDataForColumn(const std::shared_ptr<DataStore>& store, int row, uint32_t count) const;
   void UpdateDataSetRowAdded(uint32_t dataSetId, int row, int count = 1) const;
   void FlushDirtyRows() const;
+
+  // ---- offered, but not called here
+
+  int GetStoreCollectionPosition(uint32_t columnId) const;
+
+  uint32_t GetLatestDataColumn() const;
+  bool CheckDataSetId(uint32_t dataSetId) const;
+
+  std::vector<uint32_t> GetDatasetIdsForGroupId(uint32_t groupId) const;
+  std::vector<std::string> GetDatasetNamesForGroupId(uint32_t groupId) const;
+  std::vector<std::string> GetDatasetNamesForGroupName(const std::string& name) const;
+  std::vector<std::shared_ptr<DataStore>> GetStoresForGroupName(const std::string& name) const;
+  void DumpStateHACK() const;
+
+  std::shared_ptr<DataGroup> CreateDefaultDataGroup(StoreType type, uint32_t groupId,
+                                                    uint32_t siblingColumnId, bool before);
 
  private:
   // While one of these exists, the operation that makes stores announces them itself.

@@ -93,7 +93,6 @@ class StoreCollection : public DataStoreDelegate,
   }
 
   std::shared_ptr<DataStore> GetDataStore(uint32_t columnId) const;
-  std::shared_ptr<DataStore> GetDataStoreByColumnId(uint32_t id) const { return GetDataStore(id); }
   // Writes the position only when the column is found.
   std::shared_ptr<DataStore> _GetDataStore(uint32_t columnId, uint32_t& position) const;
   std::shared_ptr<DataStore> GetDataStoreByGroupId(uint32_t groupId) const;
@@ -104,10 +103,7 @@ class StoreCollection : public DataStoreDelegate,
   std::shared_ptr<EventStore> GetFirstEventStore() const;
   std::shared_ptr<SensorStore> GetSensorStore(uint32_t sensorId) const;
   std::shared_ptr<SensorStore> GetSensorStore(const Sensor& sensor) const;
-  Stores GetManualStores() const;
   Stores GetPixelStores() const;
-  std::shared_ptr<DataStore> GetPixelStore(uint32_t objectId,
-                                           QorUdmDatacolumnDirection direction) const;
   uint32_t GetColumnIdAtPosition(int position) const;  // 0 when there is none
   bool HasMultiDatasetColumns() const { return mHasMultiDataset; }
   bool HasFrozenColumns() const;
@@ -214,16 +210,6 @@ class StoreCollection : public DataStoreDelegate,
   bool GetNth(int columnId, int row, pp::Var& value) const;
   bool GetNth(int columnId, int row, double& value) const;
 
-  // Nothing is interpolated: a row counts when both cells hold a number.
-  bool GetNonInterpolatedDataPair(int xColumnId, int yColumnId, int row, DataPair& pair) const;
-  std::vector<DataPair> GetDataPairs(int xColumnId, int yColumnId, int firstRow, int lastRow) const;
-  // The centre row's pair and up to `halfWidth` on each side; `centerIndex` is the centre's.
-  std::vector<DataPair> GetCenteredDataPairs(int xColumnId, int yColumnId, int centerRow,
-                                             int halfWidth, int& centerIndex) const;
-  bool GetNonInterpolatedValue(int columnId, int row, double& value) const;
-  // From `fromRow` (negative: the end) upwards; 0xFFFFFFFF when there is none.
-  uint32_t GetLastValidRowIndex(int columnId, int fromRow) const;
-
   // ---- rows that arrive
 
   // Puts a measurement into the row of its time, which is made when it is new.
@@ -245,9 +231,6 @@ class StoreCollection : public DataStoreDelegate,
   // Takes over what the sensor's device has logged on its own.
   bool ImportSensorRemoteData(const std::shared_ptr<Sensor>& sensor);
 
-  // `values`: the time, then one or two coordinates.
-  bool AddObjectTimedData(uint32_t objectId, const std::vector<double>& values, int& row);
-
   // ---- rows that the client changes
 
   // Appends an entry (undefined or null: the next number) and the sensor values kept with it.
@@ -259,8 +242,6 @@ class StoreCollection : public DataStoreDelegate,
   bool ForceSetColumnValues(uint32_t groupId, const RowValues& values);
   bool UpdateStoreCells(uint32_t columnId, const CellValues& values);
   bool UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet);
-  void SetSensorData(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
-                     int row);
 
   // Removes the rows from `count` on, from every column what it has of them; more rows than there
   // are only raise the count. False for a negative count.
@@ -314,7 +295,6 @@ class StoreCollection : public DataStoreDelegate,
   void DerivativePointsChanged();
   void SmoothingPointsChanged();
 
-  static bool UpdateOnEndOfCollectionOnlyCalcColumn(const std::shared_ptr<DataStore>& store);
   void UpdateEndOfCollectionCalcColumns();
 
   // Replaces a calculated column's equation and recomputes it; the same equation changes nothing.
@@ -342,6 +322,31 @@ class StoreCollection : public DataStoreDelegate,
 
   // Forgets the wavelengths chosen on spectrum sensors.
   void ResetSelectedWavelength() const;
+
+  // ---- offered, but not called here
+
+  std::shared_ptr<DataStore> GetDataStoreByColumnId(uint32_t id) const { return GetDataStore(id); }
+  Stores GetManualStores() const;
+  std::shared_ptr<DataStore> GetPixelStore(uint32_t objectId,
+                                           QorUdmDatacolumnDirection direction) const;
+
+  // Nothing is interpolated: a row counts when both cells hold a number.
+  bool GetNonInterpolatedDataPair(int xColumnId, int yColumnId, int row, DataPair& pair) const;
+  std::vector<DataPair> GetDataPairs(int xColumnId, int yColumnId, int firstRow, int lastRow) const;
+  // The centre row's pair and up to `halfWidth` on each side; `centerIndex` is the centre's.
+  std::vector<DataPair> GetCenteredDataPairs(int xColumnId, int yColumnId, int centerRow,
+                                             int halfWidth, int& centerIndex) const;
+  bool GetNonInterpolatedValue(int columnId, int row, double& value) const;
+  // From `fromRow` (negative: the end) upwards; 0xFFFFFFFF when there is none.
+  uint32_t GetLastValidRowIndex(int columnId, int fromRow) const;
+
+  // `values`: the time, then one or two coordinates.
+  bool AddObjectTimedData(uint32_t objectId, const std::vector<double>& values, int& row);
+
+  void SetSensorData(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
+                     int row);
+
+  static bool UpdateOnEndOfCollectionOnlyCalcColumn(const std::shared_ptr<DataStore>& store);
 
  private:
   template <class Change>
