@@ -249,13 +249,13 @@ TEST_F(Usb, MessagesAreCutOutWhereverPacketsEnd) {
   ListenByCallback();
   Bytes stream;
   std::vector<Bytes> expected;
-  for (const size_t length : {100, 1, 0, 30001, 56, 30000, 256}) {
+  for (const size_t length : {100, 1, 0, 56, 30000, 256}) {
     Bytes message(length);
     for (uint8_t& byte : message) byte = random();
     for (const Bytes& packet : UsbGadget::Frame(UsbGadget::Framing::kMessages, message)) {
       stream.insert(stream.end(), packet.begin(), packet.end());
     }
-    if (length != 0 && length != 30001) expected.push_back(message);
+    if (length != 0) expected.push_back(message);
   }
   for (auto at = stream.begin(), end = at; at != stream.end(); at = end) {
     end = at + std::min<size_t>(1 + random() % (random() % 2 ? 9 : 512), stream.end() - at);
@@ -263,7 +263,6 @@ TEST_F(Usb, MessagesAreCutOutWhereverPacketsEnd) {
   }
   Arrive({});
   EXPECT_TRUE(called == expected);
-  EXPECT_THAT(console.Take(), ElementsAre(HasSubstr("30001 bytes is too long")));
 
   Open(kOlder, Bulk(), kReadMessages);
   Arrive({Hex("00 00 00 02 ff ff ff ff aa bb")});
@@ -274,13 +273,23 @@ TEST_F(Usb, TheReaderOutlastsStallsAndFailures) {
   qor::Clock::Hurry(1000);
   Open(kNewer, Bulk(), kReadMessages);
   socket->Inject(Hex("02 00 00 00 00 00 00 00 aa"));
-  socket->InjectFailure(UsbResult::kStalled);
   socket->InjectFailure(UsbResult::kTimedOut);
-  socket->Inject(Hex("bb  09 00 00 00 00 00 00 00 ee"));
-  socket->InjectFailure(UsbResult::kFailed);  // which loses the rest of that message
+  socket->Inject(Hex("bb"));
+  socket->InjectFailure(UsbResult::kStalled);  // between two messages it costs neither
   Arrive({Hex("01 00 00 00 00 00 00 00 cc")});
   EXPECT_EQ(Take(), Hex("aa bb cc"));
   EXPECT_EQ(socket->StallsCleared(), 1);
+
+  const Bytes next = Hex("01 00 00 00 00 00 00 00 dd");
+  for (const UsbResult failure : {UsbResult::kStalled, UsbResult::kFailed}) {
+    socket->Inject(Hex("c8", 64));
+    socket->InjectFailure(failure);
+    Arrive({Hex("01 00 00 00", 64), Hex("01 00"), next});
+    EXPECT_EQ(Take(), Hex("dd")) << "the rest of a message isn't taken for the next";
+  }
+  Arrive({Hex("31 75 00 00", 64), Hex("01 00 00 00", 64), Hex("01 00"), next});
+  EXPECT_EQ(Take(), Hex("dd"));
+  EXPECT_THAT(console.Take(), Contains(HasSubstr("30001 bytes is too long")));
 }
 
 TEST_F(Usb, ReadsThatKeepFailingArePacedAndACloseEndsThePause) {

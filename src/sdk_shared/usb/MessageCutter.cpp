@@ -7,36 +7,39 @@
 
 namespace sdk_shared::usb {
 
-void MessageCutter::Feed(std::span<const uint8_t> bytes) {
-  while (!bytes.empty()) {
+void MessageCutter::Feed(std::span<const uint8_t> packet) {
+  const bool isFull = packet.size() >= mFullPacket;
+  while (!packet.empty() && !mIsLost) {
     const size_t wanted = IsInHeader() ? kHeaderSize - mGathered.size() : mMissing;
-    const auto taken = bytes.first(std::min(wanted, bytes.size()));
-    bytes = bytes.subspan(taken.size());
-    if (!mDropping) mGathered.insert(mGathered.end(), taken.begin(), taken.end());
+    const auto taken = packet.first(std::min(wanted, packet.size()));
+    packet = packet.subspan(taken.size());
+    mGathered.insert(mGathered.end(), taken.begin(), taken.end());
 
     if (IsInHeader()) {
       if (mGathered.size() == kHeaderSize) StartMessage();
     } else if (mMissing -= taken.size(); mMissing == 0) {
-      if (!mDropping) mReceiver(mGathered);
-      Reset();
+      mReceiver(mGathered);
+      mGathered.clear();
     }
   }
+  if (!isFull) mIsLost = false;
 }
 
-void MessageCutter::Reset() {
+void MessageCutter::NoteLoss() {
+  if (IsInHeader() && mGathered.empty()) return;
   mGathered.clear();
   mMissing = 0;
-  mDropping = false;
+  mIsLost = true;
 }
 
 void MessageCutter::StartMessage() {
   mMissing = mBigEndianLength ? LoadBigEndian<uint32_t>(mGathered.data())
                               : LoadLittleEndian<uint32_t>(mGathered.data());
-  mGathered.clear();
-  mDropping = mMissing > kLongestMessage;
-  if (mDropping) {
+  if (mMissing > kLongestMessage) {
     ConsoleLine("*** ===LISTEN=== a message of %u bytes is too long. Dropping it.", mMissing);
+    return NoteLoss();
   }
+  mGathered.clear();
 }
 
 }  // namespace sdk_shared::usb

@@ -7,24 +7,28 @@
 
 namespace sdk_shared::usb {
 
-// Cuts messages out of the stream of a bulk pipe, wherever its packets begin and end. A message
-// has a header of 8 bytes, of which the first four are its length.
+// Cuts messages out of what a bulk pipe delivers, wherever its packets begin and end. A message has
+// a header of 8 bytes, of which the first four are its length. Where that is impossible, or
+// something is missing, a message is taken to begin behind the next packet that isn't full: such a
+// one ends a transfer.
 class MessageCutter {
  public:
   static constexpr size_t kHeaderSize = 8;
-  // A longer message is read to its end and dropped, with a line on the console.
+  // No message is longer.
   static constexpr uint32_t kLongestMessage = 30000;
 
   using Receiver = std::function<void(std::span<uint8_t> message)>;
 
-  MessageCutter(bool bigEndianLength, Receiver receiver)
-      : mBigEndianLength(bigEndianLength), mReceiver(std::move(receiver)) {}
+  MessageCutter(bool bigEndianLength, size_t fullPacket, Receiver receiver)
+      : mBigEndianLength(bigEndianLength),
+        mFullPacket(fullPacket),
+        mReceiver(std::move(receiver)) {}
 
-  // Hands over each message that these bytes complete.
-  void Feed(std::span<const uint8_t> bytes);
+  // Hands over each message that this packet completes.
+  void Feed(std::span<const uint8_t> packet);
 
-  // Forgets what has come of a header or a message: the next byte starts a header.
-  void Reset();
+  // A transfer has failed. That costs the message that has begun, if there is one.
+  void NoteLoss();
 
   bool IsInHeader() const { return mMissing == 0; }
   size_t BytesGathered() const { return mGathered.size(); }
@@ -33,10 +37,11 @@ class MessageCutter {
   void StartMessage();
 
   const bool mBigEndianLength;
+  const size_t mFullPacket;
   const Receiver mReceiver;
   std::vector<uint8_t> mGathered;
   uint32_t mMissing = 0;
-  bool mDropping = false;
+  bool mIsLost = false;  // where a message begins isn't known
 };
 
 }  // namespace sdk_shared::usb

@@ -37,8 +37,9 @@ enum ReadMode : int32_t {
   kReadGps = 3,       // the interrupt pipe announces data on the bulk pipe
 };
 
-// Takes what a device sent, on its reader thread; the bytes are the callback's for the call. It
-// answers 0 for success, and must not close the device or change its callback.
+// Takes what a device sent, on its reader thread; the bytes are the callback's for the call. A null
+// pointer says that the device is gone. It answers 0 for success, and must not close the device or
+// change its callback.
 using DataCallback = int (*)(unsigned char* bytes, unsigned int count, void* context);
 
 }  // namespace sdk_shared::usb

@@ -57,7 +57,7 @@ class Device::Reader {
   Reader(Device& device, qor::UsbConnection& connection)
       : mDevice(device),
         mConnection(connection),
-        mCutter(device.mDialect.bigEndianMessageLength,
+        mCutter(device.mDialect.bigEndianMessageLength, device.MaxPacketSize(),
                 [this](Bytes message) { TakeBulkData(message); }) {}
 
   // Reads an endpoint until the device is closed or gone.
@@ -82,7 +82,6 @@ class Device::Reader {
       }
       ConsoleLine("*** ===LISTEN=== local_input_listen_thread(), local_ReadBytes() error: 0x%x",
                   status);
-      mCutter.Reset();
     }
   }
 
@@ -133,6 +132,21 @@ class Device::Reader {
 
   void TakeStream(Bytes packet) { mCutter.Feed(packet); }
 
+  // False when there is no callback.
+  bool CallBack(Bytes bytes) {
+    qor::MutexLock lock(mDevice.mMutex);
+    const DataCallback callback = mDevice.mCallback;
+    void* const context = mDevice.mCallbackContext;
+    lock.Unlock();
+    if (!callback) return false;
+    if (const int status = callback(bytes.data(), bytes.size(), context); status != 0) {
+      ConsoleLine(
+          "*** ===LISTEN=== bulk callback returned err 0x%x. Logging and continuing. Please fix.",
+          status);
+    }
+    return true;
+  }
+
  private:
   // A stall or a time-out that was put right is a success that leaves the packet empty. From the
   // second fruitless read in a row on, ever longer pauses keep the thread from spinning.
@@ -156,6 +170,7 @@ class Device::Reader {
       ConsoleLine("===LISTEN=== Read Pipe is kIOUSBTransactionTimeout");
       return kSuccess;
     }
+    mCutter.NoteLoss();
     if (status == kIOUSBPipeStalled) {
       status = ToStatus(mConnection.ClearStall(endpoint.address));
       ConsoleLine("===LISTEN=== Read Pipe is stalled. ClearPipeStall issued.");
@@ -197,21 +212,6 @@ class Device::Reader {
     mDevice.mInputChanged.NotifyAll();
   }
 
-  // False when there is no callback.
-  bool CallBack(Bytes bytes) {
-    qor::MutexLock lock(mDevice.mMutex);
-    const DataCallback callback = mDevice.mCallback;
-    void* const context = mDevice.mCallbackContext;
-    lock.Unlock();
-    if (!callback) return false;
-    if (const int status = callback(bytes.data(), bytes.size(), context); status != 0) {
-      ConsoleLine(
-          "*** ===LISTEN=== bulk callback returned err 0x%x. Logging and continuing. Please fix.",
-          status);
-    }
-    return true;
-  }
-
   Device& mDevice;
   qor::UsbConnection& mConnection;
   MessageCutter mCutter;
@@ -230,6 +230,7 @@ void Device::Listen(qor::UsbConnection& connection, int32_t readMode) {
   } else if (readMode == kReadMessages && mBulkIn) {
     reader.Listen(*mBulkIn, &Reader::TakeStream);
   }
+  if (mLastError == kIOReturnNotResponding) reader.CallBack({});
 }
 
 }  // namespace sdk_shared::usb
