@@ -14,9 +14,8 @@ constexpr size_t kInitResponseSize =
     Blob::kResponseHeaderSize + sdk_shared::kInitResponsePayload.size();
 
 bool IsInitResponse(const Blob& blob, uint8_t signature) {
-  return blob.GetType() == Blob::kInitResponse && blob.Bytes()[1] == kInitResponseSize &&
-         blob.Command() == RQ7IO_CMD_ID_INIT && blob.Signature() == signature &&
-         blob.HasGoodChecksum() &&
+  return blob.GetType() == Blob::kInitResponse && blob.Command() == RQ7IO_CMD_ID_INIT &&
+         blob.Signature() == signature && blob.IsSound() &&
          std::ranges::equal(blob.ResponsePayload(), sdk_shared::kInitResponsePayload);
 }
 
@@ -40,23 +39,72 @@ std::vector<uint8_t> MakeCommandBlob(uint8_t command, std::span<const uint8_t> p
   return bytes;
 }
 
+BlobAssembler::BlobAssembler() {
+  for (const int type : {Blob::kMeasurement, Blob::kResponse, Blob::kNotification}) {
+    mFirstBytes.set(type | Blob::kFirst | Blob::kLast);
+  }
+}
+
 std::optional<Blob> BlobAssembler::Next(std::span<const uint8_t>& input) {
   if (mSoughtSignature) return Search(input);
-  while (!input.empty()) {
-    const bool knowsLength = mSize >= 2;
-    const size_t goal = knowsLength ? std::max<size_t>(mBytes[1], Blob::kHeaderSize) : 2;
-    const size_t count = std::min(goal - mSize, input.size());
+  for (Drop(std::exchange(mReturned, 0));; Drop(1)) {
+    const bool isWhole = FillFirst(input);
+    if (mSize == 0) return std::nullopt;
+    if (mIsLost && !mFirstBytes[mBytes[0]]) continue;
+    if (!isWhole && !HoldsOthers()) return std::nullopt;
+    const Blob first({mBytes.data(), std::min(LengthOfFirst(), mSize)});
+    const bool isSound = first.IsSound();
+    if (mIsLost && !isSound) continue;
+    mIsLost = !isSound;
+    mReturned = isSound ? first.Bytes().size() : 1;
+    if (isSound) mFirstBytes.set(mBytes[0]);
+    return first;
+  }
+}
+
+size_t BlobAssembler::LengthOfFirst() const {
+  return mSize < 2 ? Blob::kHeaderSize : std::max<size_t>(mBytes[1], Blob::kHeaderSize);
+}
+
+// Takes no byte that may belong to the next packet.
+bool BlobAssembler::FillFirst(std::span<const uint8_t>& input) {
+  while (mSize < LengthOfFirst() && !input.empty()) {
+    const size_t count = std::min(LengthOfFirst() - mSize, input.size());
     std::memcpy(&mBytes[mSize], input.data(), count);
     input = input.subspan(count);
     mSize += count;
-    if (knowsLength && mSize == goal) return Blob({mBytes.data(), std::exchange(mSize, 0)});
   }
-  return std::nullopt;
+  return mSize >= LengthOfFirst();
+}
+
+void BlobAssembler::Drop(size_t count) {
+  mSize -= count;
+  std::memmove(&mBytes[0], &mBytes[count], mSize);
 }
 
 void BlobAssembler::SearchForInitResponse(uint8_t signature) {
+  Clear();
+  mIsLost = false;
   mSoughtSignature = signature;
-  mSize = 0;
+}
+
+// Whether the first packet, which is incomplete, can't be one, since there are others behind it. A
+// packet that begins as one should is given up only for two in a row: in many values there may be
+// what looks like one.
+bool BlobAssembler::HoldsOthers() const {
+  const bool isDoubtful = mIsLost || !mFirstBytes[mBytes[0]];
+  for (size_t at = 1; at < mSize; ++at) {
+    const size_t end = EndOfPacketAt(at);
+    if (end != at && (isDoubtful || (end < mSize && EndOfPacketAt(end) == mSize))) return true;
+  }
+  return false;
+}
+
+// The same place when there is no whole one.
+size_t BlobAssembler::EndOfPacketAt(size_t at) const {
+  if (!mFirstBytes[mBytes[at]] || at + Blob::kHeaderSize >= mSize) return at;
+  const size_t end = at + std::max<size_t>(mBytes[at + 1], Blob::kHeaderSize);
+  return end <= mSize && Blob({&mBytes[at], end - at}).IsSound() ? end : at;
 }
 
 std::optional<Blob> BlobAssembler::Search(std::span<const uint8_t>& input) {
@@ -72,6 +120,23 @@ std::optional<Blob> BlobAssembler::Search(std::span<const uint8_t>& input) {
     }
   }
   return std::nullopt;
+}
+
+BlobCounting::Verdict BlobCounting::Check(const Blob& blob) {
+  const uint8_t counter = blob.Counter();
+  const auto last = std::exchange(mLast, counter);
+  const auto lastOfType = std::exchange(mLastOfType[blob.GetType() >> 5], counter);
+  Verdict verdict = Verdict::kFits;
+  for (const int step : {-1, 1}) {
+    int& fitting = mFitting[step > 0];
+    const auto before = static_cast<uint8_t>(counter - step);
+    const bool isSure = fitting >= kSure;
+    if (isSure && counter == last && counter == lastOfType) return Verdict::kRepeated;
+    const bool fits = before == last || before == lastOfType;
+    if (isSure && !fits) verdict = Verdict::kGap;
+    fitting = fits ? fitting + 1 : 0;
+  }
+  return verdict;
 }
 
 }  // namespace RQ7IO_sdk

@@ -11,6 +11,7 @@
 // A response goes on with its signature, the counter of the command's first packet, in byte 5.
 
 #include <array>
+#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -44,8 +45,10 @@ class Blob {
   std::span<const uint8_t> Bytes() const { return mBytes; }
   uint8_t GetType() const { return mBytes[0] & 0xE0; }
   bool Has(Flag flag) const { return (mBytes[0] & flag) != 0; }
+  uint8_t Counter() const { return mBytes[2]; }
   uint8_t Checksum() const;  // what byte 3 should be
-  bool HasGoodChecksum() const { return mBytes[3] == Checksum(); }
+  // Length and checksum are right.
+  bool IsSound() const { return mBytes[1] == mBytes.size() && mBytes[3] == Checksum(); }
   std::span<const uint8_t> Body() const { return mBytes.subspan(kHeaderSize); }
 
   // Of a response, which has at least kResponseHeaderSize bytes.
@@ -61,11 +64,14 @@ class Blob {
 std::vector<uint8_t> MakeCommandBlob(uint8_t command, std::span<const uint8_t> piece,
                                      uint8_t counter, bool first, bool last);
 
-// Cuts a stream of bytes into packets, by their length bytes alone. For one thread.
+// Finds the packets in a stream of bytes, in which some may be wrong or missing. For one thread.
 class BlobAssembler {
  public:
-  // Takes bytes off the front of `input` until a packet is complete, and returns that, valid until
-  // the next call; nothing when the input is used up first. The checksum is not tested.
+  BlobAssembler();
+
+  // Takes bytes off the front of `input` until there is a packet to return, valid until the next
+  // call; nothing when the input is used up first. Where a packet should begin and there is no
+  // sound one, it returns what is there, once, and then looks for the next sound one byte by byte.
   std::optional<Blob> Next(std::span<const uint8_t>& input);
 
   // Throws all bytes away until the answer to the init command with this signature has come. That
@@ -73,14 +79,39 @@ class BlobAssembler {
   void SearchForInitResponse(uint8_t signature);
 
   // Forgets a packet that has begun. A search goes on.
-  void Clear() { mSize = 0; }
+  void Clear() { mSize = mReturned = 0; }
 
  private:
   std::optional<Blob> Search(std::span<const uint8_t>& input);
+  size_t LengthOfFirst() const;
+  bool FillFirst(std::span<const uint8_t>& input);
+  bool HoldsOthers() const;
+  size_t EndOfPacketAt(size_t at) const;
+  void Drop(size_t count);
 
   std::array<uint8_t, 255> mBytes;
   size_t mSize = 0;
+  size_t mReturned = 0;  // of them, to be dropped by the next call
+  bool mIsLost = false;  // since the last sound packet
+  // How packets begin, so that hardly any is found in the values of a damaged one.
+  std::bitset<256> mFirstBytes;
   std::optional<uint8_t> mSoughtSignature;
+};
+
+// Tells by a device's counters whether packets are missing or came twice. Whether it counts at all,
+// up or down, and all packets or each type by itself, shows in what it sends: only after eight
+// packets in a row have fitted is there a verdict.
+class BlobCounting {
+ public:
+  enum class Verdict { kFits, kRepeated, kGap };
+  Verdict Check(const Blob& blob);
+
+ private:
+  static constexpr int kSure = 8;
+
+  std::optional<uint8_t> mLast;
+  std::array<std::optional<uint8_t>, 8> mLastOfType;
+  std::array<int, 2> mFitting{};  // in a row, when counting down and when counting up
 };
 
 // What a measurement packet has to tell beyond its channels.
@@ -91,7 +122,8 @@ struct MeasurementNews {
 
 // Puts the values or the times of a measurement packet, which has a body, into the channels. A
 // packet that names a channel which isn't there, or is shorter than its counts say, is dropped
-// whole; values of a kind that their channel doesn't hold are dropped too.
+// whole; values of a kind that their channel doesn't hold are dropped too. Of a packet that isn't
+// sound only the number of values counts: the clocks go on, so that those to come keep their times.
 MeasurementNews DecodeMeasurementBlob(const Blob& blob, std::span<MeasurementChannel> channels);
 
 }  // namespace RQ7IO_sdk

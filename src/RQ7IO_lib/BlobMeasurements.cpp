@@ -54,6 +54,11 @@ void Store(const Series& series, MeasurementChannel& channel) {
   channel.Append<Value>({values, count}, times);
 }
 
+void PassOver(const Series& series, MeasurementChannel& channel) {
+  int64_t times[Blob::kMaxSize];
+  channel.Stamp({times, series.count});
+}
+
 // Where a sub-type with values has what. Positions count from the start of the packet.
 struct Layout {
   uint8_t subType;
@@ -95,20 +100,24 @@ uint32_t ChannelMask(const Layout& layout, const uint8_t* packet) {
   return mask;
 }
 
-void StoreValues(const Layout& layout, std::span<const uint8_t> packet,
-                 std::span<MeasurementChannel> channels) {
+void StoreValues(const Layout& layout, const Blob& blob, std::span<MeasurementChannel> channels) {
+  const std::span<const uint8_t> packet = blob.Bytes();
   if (packet.size() < layout.recordsAt) return;
   uint32_t mask = ChannelMask(layout, packet.data());
   const size_t count = packet[layout.countAt];
   const size_t recordSize = layout.recordHeaderSize + std::popcount(mask) * layout.sampleSize;
   if (count == 0 || std::bit_width(mask) > channels.size()) return;
-  if (layout.recordsAt + count * recordSize > std::min(packet.size(), Blob::kMaxSize)) return;
+  const size_t size = layout.recordsAt + count * recordSize;
+  if (size > std::min(packet.size(), Blob::kMaxSize)) return;
+  // Which channels have a value in a sparse record is lost with it.
+  const bool isSound = blob.IsSound();
+  if (!isSound && (size != packet.size() || layout.recordHeaderSize != 0)) return;
 
   size_t offset = layout.recordHeaderSize;
   for (; mask != 0; mask &= mask - 1, offset += layout.sampleSize) {
     const int channel = std::countr_zero(mask);
-    layout.store({packet.data() + layout.recordsAt, recordSize, count, offset, channel},
-                 channels[channel]);
+    (isSound ? layout.store : PassOver)(
+        {packet.data() + layout.recordsAt, recordSize, count, offset, channel}, channels[channel]);
   }
 }
 
@@ -128,7 +137,11 @@ void SetClocks(std::span<const uint8_t> packet, size_t maskAt,
 MeasurementNews DecodeMeasurementBlob(const Blob& blob, std::span<MeasurementChannel> channels) {
   const std::span<const uint8_t> packet = blob.Bytes();
   const uint8_t subType = blob.Body().front();
+  for (const Layout& layout : kLayouts) {
+    if (layout.subType == subType) StoreValues(layout, blob, channels);
+  }
   MeasurementNews news;
+  if (!blob.IsSound()) return news;
   switch (subType) {
     case kAperiodicDigital:
       news.unsupportedSubType = "TRB_BLOB_MEAS_BLOB_SUB_TYPE_APERIODIC_DIGITAL";
@@ -146,10 +159,6 @@ MeasurementNews DecodeMeasurementBlob(const Blob& blob, std::span<MeasurementCha
       if (packet.size() < 17) break;
       news.errorTime = std::max<int64_t>(LoadLittleEndian<int64_t>(&packet[9]), 0);
       break;
-    default:
-      for (const Layout& layout : kLayouts) {
-        if (layout.subType == subType) StoreValues(layout, packet, channels);
-      }
   }
   return news;
 }

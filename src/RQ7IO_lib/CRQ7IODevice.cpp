@@ -192,8 +192,10 @@ void CRQ7IODevice::ReportOpenStatus() {
   }
   const RQ7IOOpenStatus status = mOpenStatus;
   const RQ7IOOpenStatus before = std::exchange(mReportedOpenStatus, status);
+  const bool isUnplugged = mCommunicationError && portType == kPortTypeUSB;
   lock.Unlock();
-  if (status == before) return;
+  // That a device was unplugged shows in the list of devices; it is no failure to tell of.
+  if (status == before || isUnplugged) return;
   const uint8_t payload[] = {RQ7IO_NOTIFICATION_OPEN_STATUS, static_cast<uint8_t>(status)};
   Notify(payload);
   RQ7IO_TRACE(7, "RQ7IO_DEVICE_OPEN_STATUS changing from %u to %u", before, status);

@@ -36,14 +36,22 @@ int GMBLTRBBlobSource::InitDevice(GPortRef* port) {
   DeleteDevice();
   if (port->portType == kPortTypeUSB) mDeviceIO = MakeUsbTransport(port);
   if (port->portType == kPortTypeBluetoothLE)
-    mDeviceIO = std::make_unique<GBluetoothSmartDeviceIO>(this, *port);
+    mDeviceIO = std::make_unique<GBluetoothSmartDeviceIO>(*port);
   if (!mDeviceIO) return -1;
+  mDeviceIO->SetTroubleCallback([this](GDeviceIO::Trouble trouble) { TakeTrouble(trouble); });
   return mDeviceIO->OSRegisterReadCallback(
       [](unsigned char* bytes, unsigned count, void* source) {
         static_cast<GMBLTRBBlobSource*>(source)->Receive({bytes, count});
         return 0;
       },
       this);
+}
+
+void GMBLTRBBlobSource::TakeTrouble(GDeviceIO::Trouble trouble) {
+  if (trouble == GDeviceIO::Trouble::kLost) return HandleTroubleCommunicating();
+  qor::MutexLock lock(mMutex);
+  mWriteFailed = true;
+  mResponseQueued.NotifyAll();
 }
 
 void GMBLTRBBlobSource::RegisterCallbackForDeviceNotifications(NotificationCallback callback) {
@@ -63,10 +71,13 @@ void GMBLTRBBlobSource::Receive(std::span<const uint8_t> bytes) {
 }
 
 void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
-  if (!blob.HasGoodChecksum()) {
-    return GUtils::Trace(1, "Input blob discarded because of bad checksum.");
+  if (!blob.IsSound()) {
+    GUtils::Trace(1, "Input blob discarded because of bad checksum.");
+    return TakeLoss(&blob);
   }
-  if (blob.Body().empty()) return;
+  const BlobCounting::Verdict counting = mCounting.Check(blob);
+  if (counting == BlobCounting::Verdict::kGap) TakeLoss(nullptr);
+  if (counting == BlobCounting::Verdict::kRepeated || blob.Body().empty()) return;
   switch (blob.GetType()) {
     case Blob::kMeasurement:
       return ProcessMeasurementBlob(blob);
@@ -83,17 +94,29 @@ void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
   }
 }
 
+// A packet is missing, or `damaged`. An answer is asked for again; all else may be measurements.
+void GMBLTRBBlobSource::TakeLoss(const Blob* damaged) {
+  if (damaged && damaged->GetType() == Blob::kResponse) return;
+  if (damaged && damaged->GetType() == Blob::kMeasurement && !damaged->Body().empty()) {
+    ProcessMeasurementBlob(*damaged);
+  }
+  if (mIsMeasuring) ReportDroppedMeasurement(0);
+}
+
+void GMBLTRBBlobSource::ReportDroppedMeasurement(int64_t time) {
+  SetErrorTimestamp(time);
+  if (mContext) mContext->Wake();
+}
+
 void GMBLTRBBlobSource::ProcessMeasurementBlob(const Blob& blob) {
+  mIsMeasuring = true;
   qor::MutexLock lock(mMutex);
   const MeasurementNews news = DecodeMeasurementBlob(blob, mChannels);
   lock.Unlock();
   if (news.unsupportedSubType) {
     RQ7IO_TRACE(3, "RQ7IO lib does not support TRBO protocol packet %s", news.unsupportedSubType);
   }
-  if (news.errorTime) {
-    SetErrorTimestamp(*news.errorTime);
-    if (mContext) mContext->Wake();
-  }
+  if (news.errorTime) ReportDroppedMeasurement(*news.errorTime);
 }
 
 void GMBLTRBBlobSource::QueueResponse(const Blob& blob) {

@@ -47,10 +47,16 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   // source deaf to all but its answer.
   int SendCmd(uint8_t command, std::span<const uint8_t> payload, uint32_t timeoutMs,
               uint8_t* signature) override;
+
+  // Sends a command and waits for its response. One that goes unanswered is sent twice more within
+  // the time, unless the device mustn't carry it out again; the init command, which has the whole
+  // time for each. Empty without an answer, or on `abort`.
+  std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
+                                          uint32_t timeoutMs, const std::stop_token& abort);
+
   // The answer to a new period sets the period of its channels.
   std::optional<CommandResponse> GetNextResponse(std::optional<uint8_t> signature,
                                                  std::stop_token abort) override;
-  // An init command that gets no answer is sent three times.
   int SendCmdAndGetResponse(uint8_t command, std::span<const uint8_t> payload,
                             std::span<uint8_t> response, size_t* length, uint32_t timeoutMs,
                             std::stop_token abort) override;
@@ -91,7 +97,10 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   // What the assembler is to do before it takes more bytes: one of these, or a signature to seek.
   static constexpr int kCarryOn = -1, kDropPacket = -2;
 
+  void TakeTrouble(GDeviceIO::Trouble trouble) EXCLUDES(mMutex);
   void Dispatch(const Blob& blob) EXCLUDES(mMutex);
+  void TakeLoss(const Blob* damaged) EXCLUDES(mMutex);
+  void ReportDroppedMeasurement(int64_t time);
   void ProcessMeasurementBlob(const Blob& blob) EXCLUDES(mMutex);
   void QueueResponse(const Blob& blob) EXCLUDES(mMutex);
   void Notify(std::span<const uint8_t> notification);
@@ -102,21 +111,28 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
 
   std::span<const uint8_t> PrepareCommand(uint8_t command, std::span<const uint8_t> payload);
   int WriteCommand(uint8_t command, std::span<const uint8_t> payload);
-  // Empty at the deadline or on `abort`.
+  // Empty at the deadline, when the command didn't go out, or on `abort`.
   std::vector<uint8_t> NextResponsePacket(const qor::Deadline& deadline,
                                           const std::stop_token& abort) EXCLUDES(mMutex);
-  std::optional<CommandResponse> AssembleResponse(std::optional<uint8_t> signature,
+  // Any response will do when there are no signatures.
+  std::optional<CommandResponse> AwaitResponse(std::span<const uint8_t> signatures,
+                                               const std::stop_token& abort);
+  std::optional<CommandResponse> AssembleResponse(std::span<const uint8_t> signatures,
                                                   const std::stop_token& abort);
   void LearnFrom(const CommandResponse& response);
 
   const bool mHasUsualPayloads;
   NotificationCallback mNotificationCallback;
 
-  BlobAssembler mAssembler;  // the reader thread's
+  // These two are the reader thread's.
+  BlobAssembler mAssembler;
+  BlobCounting mCounting;
   std::atomic<int> mAssemblerOrder = kCarryOn;
+  std::atomic<bool> mIsMeasuring = false;  // measurements have come since the last start or stop
 
   qor::Condition mResponseQueued;
   std::deque<std::vector<uint8_t>> mResponses GUARDED_BY(mMutex);
+  bool mWriteFailed GUARDED_BY(mMutex) = false;  // of the last command
   std::map<uint32_t, std::pair<ChildCallback, void*>> mChildren GUARDED_BY(mMutex);
 
   // These are the commanding thread's.

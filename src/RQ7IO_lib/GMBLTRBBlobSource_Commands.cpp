@@ -16,16 +16,35 @@ constexpr uint8_t kStartAll[14] = {0xFF, 0x01, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint8_t kStopAll[] = {0xFF, 0x00, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint8_t kRetrieveAll[] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
 
-constexpr int kInitAttempts = 3;
+// How often a command is sent, and how long each time is waited, in eighths of its time limit.
+std::span<const uint32_t> WaitsFor(uint8_t command) {
+  static constexpr uint32_t kAgain[] = {1, 1, 6}, kOnce[] = {8}, kHandshake[] = {8, 8, 8};
+  switch (command) {
+    case RQ7IO_CMD_ID_INIT:
+      return kHandshake;
+    case RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL:
+    case RQ7IO_CMD_ID_PROCEDURE_SEQUENCE_CONTROL:
+    case RQ7IO_CMD_ID_PROCEDURE_STEP_RUN:
+    case RQ7IO_CMD_ID_PROCEDURE_STORAGE_CONTROL:
+    case RQ7IO_CMD_ID_SET_ATTRIBUTE:
+    case RQ7IO_CMD_ID_START_OFFLINE_LOGGING:
+    case RQ7IO_CMD_ID_PLAY_BACK_OFFLINE_RUN:
+      return kOnce;
+    default:
+      return kAgain;
+  }
+}
 
 // Whether a packet belongs to the response to an earlier command.
-bool IsStale(const Blob& blob, std::optional<uint8_t> signature, bool responseHasBegun) {
+bool IsStale(const Blob& blob, std::span<const uint8_t> signatures, bool responseHasBegun) {
   const bool goesOn = responseHasBegun && !blob.Has(Blob::kFirst) && !blob.Has(Blob::kError);
-  if (goesOn || !signature || blob.Signature() == *signature) return false;
+  if (goesOn || signatures.empty() || std::ranges::count(signatures, blob.Signature()) > 0) {
+    return false;
+  }
   RQ7IO_TRACE(1,
               "Blob cmd response signature did not match: expected signature = %xh "
               "; received signature = %xh ",
-              *signature, blob.Signature());
+              signatures.back(), blob.Signature());
   return true;
 }
 
@@ -38,6 +57,10 @@ int GMBLTRBBlobSource::SendCmd(uint8_t command, std::span<const uint8_t> payload
   mLastStatus.command = command;
   mLastStatus.status = 0;
   if (signature) *signature = mRollingCounter;
+  {
+    qor::MutexLock lock(mMutex);
+    mWriteFailed = false;
+  }
   const int result = WriteCommand(command, PrepareCommand(command, payload));
   if (result == 0 && command == RQ7IO_CMD_ID_INIT) SetPeriodInTicks(-1, 0);
   return result;
@@ -57,6 +80,7 @@ std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
       if (mHasUsualPayloads && payload.size() < sizeof(RQ7IOStart)) payload = kStartAll;
       const auto start = mHasUsualPayloads ? RecordFrom<RQ7IOStart>(payload) : RQ7IOStart();
       ClearMeasurementBuffer(start.channel, start.channelMask);
+      mIsMeasuring = false;
       mCollecting = true;
       return payload;
     }
@@ -95,8 +119,13 @@ int GMBLTRBBlobSource::WriteCommand(uint8_t command, std::span<const uint8_t> pa
 
 std::optional<CommandResponse> GMBLTRBBlobSource::GetNextResponse(std::optional<uint8_t> signature,
                                                                   std::stop_token abort) {
+  return AwaitResponse(signature ? std::span(&*signature, 1) : std::span<uint8_t>(), abort);
+}
+
+std::optional<CommandResponse> GMBLTRBBlobSource::AwaitResponse(std::span<const uint8_t> signatures,
+                                                                const std::stop_token& abort) {
   const uint32_t start = GUtils::OSGetTimeStamp();
-  std::optional<CommandResponse> response = AssembleResponse(signature, abort);
+  std::optional<CommandResponse> response = AssembleResponse(signatures, abort);
   if (!response) return response;
   LearnFrom(*response);
   if (mLastStatus.command != RQ7IO_CMD_ID_GET_STATUS) {
@@ -106,8 +135,8 @@ std::optional<CommandResponse> GMBLTRBBlobSource::GetNextResponse(std::optional<
   return response;
 }
 
-std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(std::optional<uint8_t> signature,
-                                                                   const std::stop_token& abort) {
+std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(
+    std::span<const uint8_t> signatures, const std::stop_token& abort) {
   const auto deadline = qor::Deadline::InMilliseconds(mResponseTimeoutMs);
   const std::stop_callback wake(abort, [this] {
     qor::MutexLock lock(mMutex);
@@ -121,7 +150,7 @@ std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(std::optional
     const std::vector<uint8_t> packet = NextResponsePacket(deadline, abort);
     if (packet.empty()) break;
     const Blob blob(packet);
-    if (IsStale(blob, signature, response.has_value())) continue;
+    if (IsStale(blob, signatures, response.has_value())) continue;
     const auto payload = blob.ResponsePayload();
     if (blob.Has(Blob::kError)) {
       return CommandResponse{blob.Command(), true, {payload.begin(), payload.end()}};
@@ -141,7 +170,8 @@ std::vector<uint8_t> GMBLTRBBlobSource::NextResponsePacket(const qor::Deadline& 
                                                            const std::stop_token& abort) {
   qor::MutexLock lock(mMutex);
   while (mResponses.empty()) {
-    if (abort.stop_requested() || !mResponseQueued.WaitUntil(lock, deadline)) return {};
+    if (mWriteFailed || abort.stop_requested()) return {};
+    if (!mResponseQueued.WaitUntil(lock, deadline)) return {};
   }
   std::vector<uint8_t> packet = std::move(mResponses.front());
   mResponses.pop_front();
@@ -149,6 +179,7 @@ std::vector<uint8_t> GMBLTRBBlobSource::NextResponsePacket(const qor::Deadline& 
 }
 
 void GMBLTRBBlobSource::LearnFrom(const CommandResponse& response) {
+  if (response.command == RQ7IO_CMD_ID_STOP_MEASUREMENTS) mIsMeasuring = false;
   if (response.isError) {
     mLastStatus.errorCommand = response.command;
     mLastStatus.status = mLastStatus.errorCode = response.payload.empty() ? 0 : response.payload[0];
@@ -162,31 +193,43 @@ void GMBLTRBBlobSource::LearnFrom(const CommandResponse& response) {
   }
 }
 
+std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
+                                                           std::span<const uint8_t> payload,
+                                                           uint32_t timeoutMs,
+                                                           const std::stop_token& abort) {
+  std::vector<uint8_t> signatures;  // an answer may be late
+  for (const uint32_t wait : WaitsFor(command)) {
+    if (abort.stop_requested()) break;
+    signatures.push_back(mRollingCounter);
+    const auto waitMs = static_cast<uint32_t>(uint64_t{timeoutMs} * wait / 8);
+    if (SendCmd(command, payload, waitMs, nullptr) != 0) continue;
+    if (auto response = AwaitResponse(signatures, abort)) return response;
+    if (abort.stop_requested()) break;
+    RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
+    // Whatever became of its answer, a device that measures has started.
+    if (command == RQ7IO_CMD_ID_START_MEASUREMENTS && mIsMeasuring) {
+      return CommandResponse{command, false, {}};
+    }
+  }
+  return std::nullopt;
+}
+
 int GMBLTRBBlobSource::SendCmdAndGetResponse(uint8_t command, std::span<const uint8_t> payload,
                                              std::span<uint8_t> response, size_t* length,
                                              uint32_t timeoutMs, std::stop_token abort) {
-  const auto notCompleted = [&](int result) {
+  const auto notCompleted = [&] {
     mLastStatus.command = command;
     mLastStatus.status = CommandStatus::kNotCompleted;
-    return result;
+    return -1;
   };
   if (length) *length = 0;
-  std::optional<CommandResponse> answer;
-  for (int sends = command == RQ7IO_CMD_ID_INIT ? kInitAttempts : 1; !answer; --sends) {
-    if (sends == 0 || abort.stop_requested()) return notCompleted(-1);
-    uint8_t signature = 0;
-    const int result = SendCmd(command, payload, timeoutMs, &signature);
-    if (result != 0) return notCompleted(result);
-    answer = GetNextResponse(signature, abort);
-    if (!answer && !abort.stop_requested()) {
-      RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
-    }
-  }
+  const auto answer = Exchange(command, payload, timeoutMs, abort);
+  if (!answer) return notCompleted();
   if (!answer->isError && answer->command != command) {
     RQ7IO_TRACE(1,
                 "Blob device reported cmd response mismatch. cmd sent = %xh. cmd returned = %xh.",
                 command, answer->command);
-    return notCompleted(-1);
+    return notCompleted();
   }
   const size_t count = std::min(answer->payload.size(), response.size());
   std::copy_n(answer->payload.begin(), count, response.begin());

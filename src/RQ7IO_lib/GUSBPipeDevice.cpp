@@ -45,9 +45,20 @@ void GUSBPipeDevice::OSDestroy() {
 }
 
 int GUSBPipeDevice::OSOpen(GPortRef*) {
-  usb::RQ7IO_QOR_SetBulkUSBDataCallback(mDevice, mReadCallback, mReadContext);
+  usb::RQ7IO_QOR_SetBulkUSBDataCallback(
+      mDevice,
+      [](unsigned char* bytes, unsigned count, void* self) {
+        return static_cast<GUSBPipeDevice*>(self)->TakeInput(bytes, count);
+      },
+      this);
   usb::RQ7IO_QOR_SetBulkReadMode(mDevice, mIsHid ? usb::kReadPackets : usb::kReadMessages);
   return ZeroOrFailure(kUsbLayer.OpenPersistently(mDevice));
+}
+
+int GUSBPipeDevice::TakeInput(unsigned char* bytes, unsigned count) {
+  if (bytes) return mReadCallback ? mReadCallback(bytes, count, mReadContext) : 0;
+  Report(Trouble::kLost);
+  return 0;
 }
 
 int GUSBPipeDevice::OSClose() {

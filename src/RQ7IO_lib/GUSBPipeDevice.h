@@ -38,6 +38,8 @@ class GUSBPipeDevice : public GDeviceIO {
     return OSWrite(bytes, length);
   }
 
+  int TakeInput(unsigned char* bytes, unsigned count);
+
   const char* const mClassName;
   const bool mIsHid;
   usb::Device* mDevice = nullptr;

@@ -162,11 +162,8 @@ void BlobDeviceManager::ReportErrorTime() {
 }
 
 void BlobDeviceManager::Run(const CRQ7IODevice::Command& command) {
-  uint8_t signature = 0;
-  if (mSource.SendCmd(command.id, command.payload, command.timeoutMs, &signature) != 0) {
-    return mDevice.SetOpenStatus(RQ7IO_DEVICE_OPEN_STATUS_ERROR);
-  }
-  const auto response = mSource.GetNextResponse(signature, mDevice.InterruptToken());
+  const auto response =
+      mSource.Exchange(command.id, command.payload, command.timeoutMs, mDevice.InterruptToken());
   if (!response && mDevice.AbortRequested()) return;
   if (!response) {
     mDevice.FailCommand(RQ7IO_STATUS_TIMED_OUT, true);

@@ -8,7 +8,6 @@
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/BLECharacteristic.h"
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/CallbackGate.h"
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/CharacteristicTable.h"
-#include "src/RQ7IO_lib/BLE_ZDK_Lib/GMBLSource.h"
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/GUtils.h"
 #include "src/RQ7IO_lib/BLE_ZDK_Lib/HWInterfaceConnectionManager.h"
 #include "src/sdk_shared/Threads.h"
@@ -37,8 +36,7 @@ struct GBluetoothSmartDeviceIO::Connection {
   CallbackGate gate = {};
 };
 
-GBluetoothSmartDeviceIO::GBluetoothSmartDeviceIO(GMBLSource* source, const GPortRef& port)
-    : GDeviceIO(port), mSource(source) {}
+GBluetoothSmartDeviceIO::GBluetoothSmartDeviceIO(const GPortRef& port) : GDeviceIO(port) {}
 
 GBluetoothSmartDeviceIO::~GBluetoothSmartDeviceIO() {
   CloseIfOpen();
@@ -103,7 +101,7 @@ int GBluetoothSmartDeviceIO::OSWrite(const void* bytes, int* length) {
 }
 
 void GBluetoothSmartDeviceIO::InterfaceCommunicationFault() {
-  if (mConnected.exchange(false) && mSource) mSource->HandleTroubleCommunicating();
+  if (mConnected.exchange(false)) Report(Trouble::kLost);
 }
 
 }  // namespace RQ7IO_sdk

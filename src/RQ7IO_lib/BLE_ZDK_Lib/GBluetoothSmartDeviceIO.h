@@ -7,17 +7,14 @@
 
 namespace RQ7IO_sdk {
 
-class GMBLSource;
-
 // The transport of a device on Bluetooth LE. It doesn't connect: it opens only a peripheral that
 // the connection manager has paired, and unpairs that when it closes. A newer device's bytes travel
 // through its two blob characteristics; for an older sensor it only holds the interface. The read
 // callback runs on the radio's queue.
 class GBluetoothSmartDeviceIO final : public GDeviceIO {
  public:
-  // `source` may be null; it is told when the link is lost. The port's location is the peripheral's
-  // identifier.
-  GBluetoothSmartDeviceIO(GMBLSource* source, const GPortRef& port);
+  // The port's location is the peripheral's identifier.
+  explicit GBluetoothSmartDeviceIO(const GPortRef& port);
   ~GBluetoothSmartDeviceIO() override;
 
   // Null unless it is open.
@@ -35,7 +32,6 @@ class GBluetoothSmartDeviceIO final : public GDeviceIO {
   int OSClearIO() override { return 0; }
   void InterfaceCommunicationFault();
 
-  GMBLSource* const mSource;
   std::unique_ptr<Connection> mConnection;  // while open
 };
 

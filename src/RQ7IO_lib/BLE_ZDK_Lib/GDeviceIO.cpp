@@ -61,7 +61,7 @@ class GDeviceIO::WriteQueue {
     if (piece.empty()) return;
     int count = mBytes.RetrieveBytes(piece.data(), static_cast<int>(piece.size()));
     lock.Unlock();
-    mIO.OSTunneledWriteFromFifo(piece.data(), &count);
+    if (mIO.OSTunneledWriteFromFifo(piece.data(), &count) != 0) mIO.Report(Trouble::kWriteFailed);
   }
 
   void AskToStop() EXCLUDES(mMutex) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <thread>
 
@@ -21,18 +22,26 @@ class GDeviceIO {
 
   enum class WriteMode {
     kDirect,     // Write returns when the bytes have gone out
-    kSignalled,  // Write queues them and wakes a writer thread; a later failure is not reported
+    kSignalled,  // Write queues them and wakes a writer thread
     kPolled,     // the same with a service thread that looks now and then, while connected
   };
+
+  enum class Trouble {
+    kWriteFailed,  // of bytes that were queued
+    kLost,         // the device is gone, or the link to it
+  };
+  // Runs on any thread, until the transport is closed.
+  using TroubleCallback = std::function<void(Trouble)>;
 
   explicit GDeviceIO(const GPortRef& port);
   virtual ~GDeviceIO();
   GDeviceIO(const GDeviceIO&) = delete;
   GDeviceIO& operator=(const GDeviceIO&) = delete;
 
-  // Both before Open.
+  // These before Open.
   void SetWriteMode(WriteMode mode) { mWriteMode = mode; }
   int OSRegisterReadCallback(ReadCallback callback, void* context);
+  void SetTroubleCallback(TroubleCallback callback) { mTroubleCallback = std::move(callback); }
 
   // All of these answer 0, or the failure of their hook.
   int Open(GPortRef* port);
@@ -65,6 +74,10 @@ class GDeviceIO {
   virtual int OSTestConnection();
   virtual int OSTunneledWriteFromFifo(const void* /*bytes*/, int* /*length*/) { return -1; }
 
+  void Report(Trouble trouble) const {
+    if (mTroubleCallback) mTroubleCallback(trouble);
+  }
+
   // What the destructor of a kind of transport calls, on whichever thread it runs.
   void CloseIfOpen();
 
@@ -81,6 +94,7 @@ class GDeviceIO {
 
   const std::thread::id mOwner = std::this_thread::get_id();
   WriteMode mWriteMode = WriteMode::kDirect;
+  TroubleCallback mTroubleCallback;
   std::unique_ptr<WriteQueue> mWriteQueue;  // while open, in the two modes that queue
   std::atomic<bool> mOpen = false;
 };

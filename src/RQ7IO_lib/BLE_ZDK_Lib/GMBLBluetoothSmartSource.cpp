@@ -17,8 +17,9 @@ int GMBLBluetoothSmartSource::InitDevice(GPortRef* port) {
   if (!port) return -1;
   mPortRef = *port;
   DeleteDevice();
-  if (port->portType != kPortTypeNone && !port->location.empty())
-    mDeviceIO = std::make_unique<GBluetoothSmartDeviceIO>(this, *port);
+  if (port->portType == kPortTypeNone || port->location.empty()) return 0;
+  mDeviceIO = std::make_unique<GBluetoothSmartDeviceIO>(*port);
+  mDeviceIO->SetTroubleCallback([this](GDeviceIO::Trouble) { HandleTroubleCommunicating(); });
   return 0;
 }
 

@@ -1,0 +1,250 @@
+// Messages that are lost, late, doubled or damaged on their way.
+
+#include <random>
+
+#include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
+#include "tests/rq7io/LibraryTest.h"
+#include "tests/support/Repetitions.h"
+
+namespace qor::testing {
+namespace {
+
+using RQ7IO_sdk::BlobAssembler;
+using RQ7IO_sdk::GMBLTRBBlobSource;
+using ::testing::Each;
+using ::testing::ElementsAre;
+using ::testing::IsEmpty;
+
+// As from a device that counts its packets.
+Bytes Counted(Bytes packet, uint8_t counter) {
+  packet[2] += counter;
+  packet[3] += counter;
+  return packet;
+}
+
+Bytes Join(const std::vector<Bytes>& packets) {
+  Bytes stream;
+  for (const Bytes& packet : packets) stream.insert(stream.end(), packet.begin(), packet.end());
+  return stream;
+}
+
+TEST(HarmedStream, LosesOnlyThePacketThatWasHarmed) {
+  enum Harm { kFlipByte, kLoseNotification, kDoubleNotification, kHarms };
+  std::mt19937 random(7);
+  std::normal_distribution<float> value(20, 5);
+  const int rounds = Repetitions(3000, 300'000);
+  int lost = 0, invented = 0;
+  for (int round = 0; round < rounds; ++round) {
+    std::vector<Bytes> packets(8);
+    for (Bytes& packet : packets) {
+      std::vector<float> values(std::array{1, 5, 20, 61}[round % 4]);
+      for (float& each : values) each = value(random);
+      packet = NewerDevice::Floats(random() % 2, values)[0];
+    }
+    std::vector<Bytes> sent = packets;
+    Bytes& harmed = sent[2];
+    const auto piece = harmed.begin() + random() % ((harmed.size() + 19) / 20) * 20;
+    const auto end = piece + std::min<ptrdiff_t>(20, harmed.end() - piece);
+    switch (round / 4 % kHarms) {
+      case kFlipByte:
+        harmed[random() % harmed.size()] ^= 1 + random() % 255;
+        break;
+      case kLoseNotification:
+        harmed.erase(piece, end);
+        break;
+      case kDoubleNotification:
+        const Bytes twice(piece, end);
+        harmed.insert(end, twice.begin(), twice.end());
+    }
+
+    BlobAssembler assembler;
+    std::vector<Bytes> found;
+    const Bytes stream = Join(sent);
+    for (std::span<const uint8_t> rest = stream; const auto blob = assembler.Next(rest);) {
+      if (blob->IsSound()) found.emplace_back(blob->Bytes().begin(), blob->Bytes().end());
+    }
+    for (const Bytes& each : found) invented += std::ranges::count(packets, each) == 0;
+    packets.erase(packets.begin() + 2);
+    for (const Bytes& each : packets) lost += std::ranges::count(found, each) == 0;
+  }
+  // Random values do look like a packet now and then.
+  EXPECT_LT(lost, rounds / 50);
+  EXPECT_LT(invented, rounds / 50);
+}
+
+// One channel of integers, a tick apart, that is being measured.
+struct Measuring : GMBLTRBBlobSource {
+  Measuring() : GMBLTRBBlobSource(0x1E, nullptr) {
+    RQ7IO_Diags_SetDebugTraceThreshold(nullptr, 0);
+    SetNumChannels(1, 1);
+  }
+
+  // As "value@time" for each.
+  std::string Drain() {
+    std::ostringstream text;
+    int32_t value = 0;
+    int64_t time = 0;
+    for (int count = 0; ReadRawMeasurements(0, &value, &time, 1, &count) == 0 && count > 0;) {
+      text << value << '@' << time << ' ';
+    }
+    return text.str();
+  }
+
+  bool TakeError() { return TakeErrorTimestamp() >= 0; }
+};
+
+TEST(HarmedMeasurements, KeepTheirTimesBehindADamagedPacketWhichIsReported) {
+  Measuring source;
+  Bytes damaged = NewerDevice::Integers(0, {2, 3})[0];
+  damaged.back() ^= 1;
+  source.Receive(Join({NewerDevice::Integers(0, {1})[0], damaged}));
+  EXPECT_TRUE(source.TakeError());
+  source.Receive(NewerDevice::Integers(0, {4})[0]);
+  EXPECT_EQ(source.Drain(), "1@0 4@3 ");
+  EXPECT_FALSE(source.TakeError());
+
+  Bytes answer = NewerDevice::Packet(0x98, Hex("10 f7"));
+  answer.back() ^= 1;
+  source.Receive(answer);
+  EXPECT_FALSE(source.TakeError()) << "an answer is asked for again";
+}
+
+TEST(HarmedMeasurements, AreMissedOrPassedOverByTheirCounter) {
+  const auto packet = [](int value) { return NewerDevice::Integers(0, {value})[0]; };
+  const auto answer = NewerDevice::Packet(0x98, Hex("10 f7"));
+  enum Counting { kNone, kDown, kUp, kByType };
+  for (const Counting counting : {kNone, kDown, kUp, kByType}) {
+    SCOPED_TRACE(counting);
+    Measuring source;
+    uint8_t counter = 3, answers = 100;
+    const auto next = [&] {
+      if (counting == kNone) return counter;
+      return counting == kDown ? counter-- : counter++;
+    };
+    for (int i = 0; i < 20; ++i) {
+      source.Receive(Counted(packet(i), next()));
+      if (i % 4 == 0) source.Receive(Counted(answer, counting == kByType ? answers++ : next()));
+    }
+    EXPECT_FALSE(source.TakeError());
+    source.Drain();
+
+    const Bytes last = Counted(packet(20), next());
+    source.Receive(last);
+    source.Receive(last);
+    EXPECT_EQ(source.Drain(), counting == kNone ? "20@20 20@21 " : "20@20 ");
+    EXPECT_FALSE(source.TakeError());
+    next();
+    source.Receive(Counted(packet(22), next()));
+    EXPECT_EQ(source.TakeError(), counting != kNone);
+  }
+}
+
+class Stumbling : public LibraryTest {
+ protected:
+  // Every answer to this command but the third comes to nothing.
+  void AnswerTheThird(uint8_t code) {
+    mFirmware->On(code, [this, code](const Bytes&) {
+      return mFirmware->PayloadsOf(code).size() < 3 ? Reply::Silence() : Reply{{7}};
+    });
+  }
+};
+
+TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
+  for (const Road road : {kHid, kBulk}) {
+    Open({}, road);
+    AnswerTheThird(0x10);
+    const TimeFlies timeFlies;
+    const double start = Clock::Seconds();
+    EXPECT_EQ(Ask(0x10, Hex("01 02")), 0);
+    EXPECT_LT(Clock::Seconds() - start, 8);
+    EXPECT_THAT(mFirmware->PayloadsOf(0x10), ElementsAre(Hex("01 02"), Hex("01 02"), Hex("01 02")));
+    RQ7IO_Device_Close(mDevice);
+  }
+  for (const uint8_t code : Hex("39 63 64 65 6b 6d 72")) {
+    Open();
+    AnswerTheThird(code);
+    const TimeFlies timeFlies;
+    EXPECT_EQ(Ask(code), -1);
+    EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
+    RQ7IO_Device_Close(mDevice);
+  }
+}
+
+TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
+  Open();
+  Bytes first;
+  mFirmware->On(0x10, [&](const Bytes&) {
+    const Bytes packet = mFirmware->Packets().back();
+    if (first.empty()) {
+      first = packet;
+      return Reply::Silence();
+    }
+    return Reply{{},
+                 {NewerDevice::Packet(0x98, {0x10, first[2], 1}),
+                  NewerDevice::Packet(0x98, {0x10, packet[2], 2})},
+                 Reply::kSilence};
+  });
+  {
+    const TimeFlies timeFlies;
+    EXPECT_EQ(Ask(0x10), 0);
+  }
+  EXPECT_THAT(mResponse, ElementsAre(1));
+  mFirmware->On(0x58, Reply{{3}});
+  EXPECT_EQ(Ask(0x58), 0);
+  EXPECT_THAT(mResponse, ElementsAre(3));
+}
+
+TEST_F(Stumbling, ADeviceThatMeasuresIsNotStartedAgain) {
+  Open({.channels = {{0, {}}}});
+  mFirmware->On(0x18, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
+  const TimeFlies timeFlies;
+  EXPECT_EQ(Ask(0x18), 0);
+  EXPECT_EQ(mFirmware->PayloadsOf(0x18).size(), 1u);
+  EXPECT_EQ(RQ7IO_Device_GetNumMeasurementsAvailable(mDevice, 0), 2);
+}
+
+TEST_F(Stumbling, OpeningOutlastsAnyOneAnswerThatIsLostOrDamaged) {
+  const Bytes commands = Hex("51 56 55 50 27");
+  for (const Road road : {kHid, kBulk}) {
+    for (const uint8_t code : commands) {
+      for (const bool isLost : {true, false}) {
+        Plug({.defaultMask = 2}, road);
+        mFirmware->Intercept([&](const NewerDevice::Command& command) -> std::optional<Reply> {
+          if (command.code != code || mFirmware->PayloadsOf(code).size() > 1) return std::nullopt;
+          Bytes wrong = NewerDevice::Packet(0x98, Bytes(100, code));
+          wrong[1] = 200;  // which would swallow the next answers
+          return Reply{
+              {}, isLost ? std::vector<Bytes>() : std::vector<Bytes>{wrong}, Reply::kSilence};
+        });
+        BeginOpen({}, 60'000);
+        Clock::Hurry(20);  // a busy machine still has time to answer
+        EXPECT_EQ(Outcome(), RQ7IO_DEVICE_OPEN_STATUS_SUCCESS) << int{code} << isLost;
+        uint32_t active = 0;
+        RQ7IO_GetMeasurementChannelDefaultActivationMask(mDevice, &active);
+        EXPECT_EQ(active, 2u);
+        RQ7IO_Device_Close(mDevice);
+        Clock::Hurry(0);
+      }
+    }
+  }
+}
+
+// The clock stands still: nothing of this waits for a time limit.
+TEST_F(Stumbling, AWriteThatFailsIsTriedAgainAtOnceAndAnUnpluggedDeviceEndsTheWait) {
+  for (const Road road : {kHid, kBulk}) {
+    Open({}, road);
+    mSocket->ScriptWrites({UsbResult::kFailed, UsbResult::kTimedOut});
+    EXPECT_EQ(Ask(0x10), 0);
+    mFirmware->On(0x58, [this](const Bytes&) {
+      mUsb->Unplug(0x1a);
+      return Reply::Silence();
+    });
+    EXPECT_EQ(Ask(0x58), -1);
+    EXPECT_EQ(Ask(0x10), -1);
+    EXPECT_EQ(RQ7IO_Device_Close(mDevice), 0);
+  }
+  EXPECT_THAT(Notifications(), Each(::testing::Ne(Hex("14 01")))) << "no failure to tell of";
+}
+
+}  // namespace
+}  // namespace qor::testing
