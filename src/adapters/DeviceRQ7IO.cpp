@@ -94,9 +94,11 @@ void DeviceRQ7IO::HandleNotification(std::span<const uint8_t> payload) {
     case RQ7IO_NOTIFICATION_COMM_ERROR:
       return SetError(DeviceError::DROPPED_MEASUREMENT);
     case RQ7IO_NOTIFICATION_OPEN_STATUS:
-      if (payload.size() > 1 && payload[1] == RQ7IO_DEVICE_OPEN_STATUS_ERROR &&
-          GetTransport() == DeviceTransport::BLE) {
+      if (payload.size() < 2 || payload[1] != RQ7IO_DEVICE_OPEN_STATUS_ERROR) return;
+      if (GetTransport() == DeviceTransport::BLE) {
         SetError(DeviceError::BLE_COMMUNICATION_ERROR);
+      } else if (IsConnected()) {
+        SetError(DeviceError::COMMUNICATION_FAILED);
       }
       return;
   }

@@ -332,14 +332,25 @@ void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
     Log("Don't disconnect just because of an communication error.");
     device.SetError(DeviceError::NONE);
   } else if (const auto owned = device.weak_from_this().lock();
-             owned && device.GetTransport() == DeviceTransport::BLE) {
+             owned && (!IsOnUsb(device) || error == DeviceError::COMMUNICATION_FAILED)) {
     // Never at once: the caller is in the middle of something with the device.
     mMessageLoop.PostWork(Task(&DeviceControl::DisconnectAfterError, owned));
   }
 }
 
 void DeviceControl::DisconnectAfterError(std::shared_ptr<Device> device) {
-  DisconnectDevice(Manager().GetIdForDevice(device));
+  if (!IsOnUsb(*device)) {
+    DisconnectDevice(Manager().GetIdForDevice(device));
+    return;
+  }
+  SearchForDevices();  // a plug that was pulled may look the same
+  if (IsLost(device) || !DisconnectDevice(device)) return;
+  // One that fails again and again must not keep everybody waiting while it connects.
+  constexpr double kRestSeconds = 30;
+  Deadline& nextRescue = Know(device).nextRescue;
+  if (!nextRescue.HasPassed()) return;
+  nextRescue = Deadline::In(kRestSeconds);
+  if (!ConnectDevice(device)) device->SetDelegate({});
 }
 
 void DeviceControl::DeviceAttributesChanged(std::shared_ptr<Device> device) {

@@ -14,6 +14,7 @@
 #include "src/devices/DeviceDelegate.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/Var.h"
+#include "src/platform/Clock.h"
 #include "src/sensors/SensorDelegate.h"
 #include "src/sensors/SensorWorld.h"
 #include "src/sensors/SensorWorldDelegate.h"
@@ -203,6 +204,7 @@ class DeviceControl : public ClientReports,
     std::shared_ptr<Device> device;
     bool isActive = false;
     uint32_t sourceId = 0;  // in this document; the device itself knows only the newest one's
+    Deadline nextRescue = Deadline::At(0);  // before that it isn't connected again after an error
   };
 
   void AddDevice(std::shared_ptr<Device> device);

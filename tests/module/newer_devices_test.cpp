@@ -124,6 +124,29 @@ TEST_F(NewerDevices, LostMeasurementsAreReportedEachTime) {
   }
 }
 
+TEST_F(NewerDevices, OneThatFallsSilentIsToldOfAndConnectedAgain) {
+  Make();
+  Plug();
+  session.Forget();
+  firmware->On(0x58, Reply::Silence());
+  Clock::Hurry(20);
+  EXPECT_NE(session.ErrorOf("identify-device", ForDevice()), "");
+  Clock::Hurry(1);
+  EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Communication Failed");
+  firmware->On(0x58, Reply{});
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.Exported("Pull"), ElementsAre(2, 4, 6));
+  firmware->ForgetCommands();
+  session.Call("identify-device", ForDevice());
+  EXPECT_THAT(firmware->Codes(), Contains(0x58));
+
+  const size_t errors = session.Heard("device-error").size();
+  Unplug();
+  EXPECT_EQ(session.Heard("device-error").size(), errors) << "it was unplugged, it didn't fail";
+}
+
 TEST_F(NewerDevices, AnAttributeIsWrittenOnItsStepsAndOnlyWhenItChanges) {
   Make();
   AddAttributes(*firmware, {{}});
