@@ -38,6 +38,11 @@ QorUdmDocumentId qor_udm_document_open(const char* path);
 // it is written when a save names none.
 QorUdmDocumentId qor_udm_document_from_string(const char* path, const char* bytes, uint32_t length);
 
+// Looks at a CSV text to find those of its two marks that are 0. False, with nothing to go by, when
+// it has no line end.
+bool qor_udm_csv_find_marks(const char* bytes, uint32_t length, char* decimal_mark,
+                            char* column_separator);
+
 // Make a document from bytes or from a file in any of the three formats. `length` counts bytes.
 QorUdmDocumentId qor_udm_document_import_from_string(const char* bytes, uint32_t length,
                                                      const _QorUdmImportOptions* options);

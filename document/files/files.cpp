@@ -13,6 +13,7 @@
 
 #include "document/internal/Archive.h"
 #include "document/internal/Csv.h"
+#include "document/internal/CsvText.h"
 #include "document/internal/Document.h"
 #include "document/internal/Load.h"
 #include "src/platform/Files.h"
@@ -179,6 +180,11 @@ QorUdmDocumentId qor_udm_document_from_string(const char* path, const char* byte
     return 0;
   }
   return qor_udm_document_load(tree, path);
+}
+
+bool qor_udm_csv_find_marks(const char* bytes, uint32_t length, char* decimal_mark,
+                            char* column_separator) {
+  return find_csv_marks({bytes, length}, decimal_mark, column_separator);
 }
 
 QorUdmDocumentId qor_udm_document_import_from_string(const char* bytes, uint32_t length,

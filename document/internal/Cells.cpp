@@ -301,10 +301,23 @@ bool Cells::ParseNumbers(std::string_view lines, Unread* unread) {
   return true;
 }
 
+// Whether a text that goes on in this way began with a whole number: as in "5 kg", "9.8 m/s2" and
+// "5 ± 0.1 kg", but not in "12:30" or "5 Jan 2024".
+static bool is_remark(std::string_view rest) {
+  for (const std::string_view doubt : {"±", "+/-", "("}) rest = rest.substr(0, rest.find(doubt));
+  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
+  const auto raises = [](char c) { return c == '^' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); };
+  for (size_t i = 0; i < rest.size(); ++i)
+    if (is_digit(rest[i]) && (rest[0] != ' ' || !raises(rest[i - 1]))) return false;
+  return true;
+}
+
 double leading_number(std::string_view text) {
   size_t used = 0;
   double value = qor::ParseDouble(text, &used);
-  if (used == 0 || (std::isinf(value) && !qor::ParseWholeDouble(text, &value))) return kNaN;
+  if (used == 0 || !is_remark(text.substr(used)) ||
+      (std::isinf(value) && !qor::ParseWholeDouble(text, &value)))
+    return kNaN;
   return value;
 }
 

@@ -145,7 +145,8 @@ class Cells {
 // Writes the number as "%.17g" does, NaN as "nan", and returns its end; 32 characters are enough.
 char* put_number(char* out, double value);
 
-// The number that a text begins with; NaN when there is none. A word like "info" is no infinity.
+// The number that a text begins with, as "5 kg" does; NaN when there is none or it goes on, as a
+// date does. A word like "info" is no infinity.
 double leading_number(std::string_view text);
 
 // A line of a text column, taken apart. The text of an empty cell is empty.

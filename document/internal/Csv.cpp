@@ -1,19 +1,17 @@
 #include "document/internal/Csv.h"
 
 #include <algorithm>
-#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <limits>
 
 #include "document/internal/Cells.h"
 #include "document/internal/Column.h"
+#include "document/internal/CsvText.h"
 #include "document/internal/Log.h"
 #include "document/qor_udm_cells.h"
 #include "document/qor_udm_page.h"
 #include "src/platform/Files.h"
-#include "src/platform/Numbers.h"
-#include "src/platform/Unicode.h"
 
 namespace udm {
 namespace {
@@ -25,104 +23,6 @@ constexpr size_t kLongestFileLine = 2046;
 
 // As many as a spreadsheet has. A line of a million separators would take hours and all memory.
 constexpr size_t kMostColumns = 16384;
-
-bool IsNumberCharacter(char c) {
-  return (c >= '0' && c <= '9') || c == '-' || c == '+' || c == '.' || c == 'e' || c == 'E';
-}
-
-// Takes rows off a text. A quote is special only at the start of a field; up to its partner,
-// separators and line ends belong to the field and two quotes are one.
-class RowReader {
- public:
-  RowReader(std::string_view text, char separator)
-      : mNext(text.data()), mEnd(text.data() + text.size()), mSeparator(separator) {}
-
-  bool AtEnd() const { return mNext == mEnd; }
-
-  // Whether the text ended inside quotes. That field was dropped.
-  bool IsCutOff() const { return mCutOff; }
-
-  // Of the last row, without its line end.
-  size_t RowLength() const { return mRowLength; }
-
-  std::vector<std::string> Texts() {
-    std::vector<std::string> texts;
-    ReadRow([&] {
-      const std::string_view field = Field();
-      if (!mCutOff) texts.emplace_back(field);
-    });
-    return texts;
-  }
-
-  // Calls `take` with the number of each field of the next row, NaN where there is none.
-  template <class Take>
-  void Numbers(char decimal_mark, Take take) {
-    const bool in_place = decimal_mark == '.' && !IsNumberCharacter(mSeparator);
-    ReadRow([&] {
-      double value = 0;
-      if (!in_place || !PlainNumber(&value)) value = NumberOf(Field(), decimal_mark);
-      if (!mCutOff) take(value);
-    });
-  }
-
- private:
-  bool EndsField(const char* at) const {
-    return at == mEnd || *at == mSeparator || *at == '\n' || *at == '\r';
-  }
-
-  template <class ReadField>
-  void ReadRow(ReadField read_field) {
-    const char* const start = mNext;
-    for (read_field(); !AtEnd() && *mNext == mSeparator; read_field()) ++mNext;
-    mRowLength = static_cast<size_t>(mNext - start);
-    while (!AtEnd() && *mNext == '\r') ++mNext;
-    if (!AtEnd() && *mNext == '\n') ++mNext;
-  }
-
-  // Most fields are just a number, which is read without looking for its end first.
-  bool PlainNumber(double* value) {
-    if (AtEnd() || !IsNumberCharacter(*mNext)) return false;
-    const auto [after, error] = std::from_chars(mNext, mEnd, *value);
-    if (error != std::errc() || !EndsField(after)) return false;
-    mNext = after;
-    return true;
-  }
-
-  // Valid until the next call.
-  std::string_view Field() {
-    const bool quoted = !AtEnd() && *mNext == '"';
-    if (quoted) ReadQuoted();
-    const char* const start = mNext;
-    while (!EndsField(mNext)) ++mNext;
-    if (!quoted) return {start, mNext};
-    if (mNext != start) UDM_LOG(kLogError, "Unescaped '\"'!");
-    return mUnquoted.append(start, mNext);
-  }
-
-  void ReadQuoted() {
-    mUnquoted.clear();
-    for (++mNext; !AtEnd(); mUnquoted += *mNext++) {
-      if (*mNext != '"') continue;
-      ++mNext;
-      if (AtEnd() || *mNext != '"') return;
-    }
-    mCutOff = true;
-  }
-
-  static double NumberOf(std::string_view field, char decimal_mark) {
-    if (decimal_mark == '.') return leading_number(field);
-    std::string number(field);
-    std::replace(number.begin(), number.end(), decimal_mark, '.');
-    return leading_number(number);
-  }
-
-  const char* mNext;
-  const char* const mEnd;
-  const char mSeparator;
-  std::string mUnquoted;
-  size_t mRowLength = 0;
-  bool mCutOff = false;
-};
 
 struct Range {
   double min = std::numeric_limits<double>::max();
@@ -148,7 +48,7 @@ class ImportedTable {
 
  private:
   bool Create(const std::vector<std::string>& names, bool with_appearance);
-  bool AddRow(RowReader& reader, char decimal_mark);
+  bool AddRow(CsvReader& reader, char decimal_mark);
 
   // Appends the rows that are still gathered.
   bool Flush();
@@ -164,7 +64,7 @@ class ImportedTable {
 };
 
 bool ImportedTable::Read(std::string_view text, char decimal_mark, char separator, Origin origin) {
-  text = qor::WithoutByteOrderMark(text);
+  text = csv_table(text, &separator);
   while (text.ends_with('\0')) text.remove_suffix(1);
   if (text.find('\0') != text.npos) {
     UDM_LOG(kLogError, "Malformed CSV, not 8-bit text.");
@@ -172,9 +72,10 @@ bool ImportedTable::Read(std::string_view text, char decimal_mark, char separato
   }
   if (!text.ends_with('\n')) UDM_LOG(kLogProgress, "Malformed CSV, missing trailing \\n.");
 
-  RowReader reader(text, separator);
+  CsvReader reader(text, separator);
   const bool is_file = origin == Origin::kFile;
-  const std::vector<std::string> names = reader.Texts();
+  std::vector<std::string> names;
+  reader.Texts([&](std::string_view name) { names.emplace_back(name); });
   if (is_file && (text.empty() || reader.RowLength() > kLongestFileLine)) {
     UDM_LOG(kLogError, "Malformed CSV. Line too long?");
     return false;
@@ -231,7 +132,7 @@ bool ImportedTable::Create(const std::vector<std::string>& names, bool with_appe
   return true;
 }
 
-bool ImportedTable::AddRow(RowReader& reader, char decimal_mark) {
+bool ImportedTable::AddRow(CsvReader& reader, char decimal_mark) {
   size_t fields = 0;
   double* cell = &mBlock[mRows];
   reader.Numbers(decimal_mark, [&](double value) {
@@ -297,13 +198,15 @@ bool ReadFile(const char* path, TextBuffer& text) {
 }  // namespace
 
 std::vector<std::string> csv_split_row(std::string_view line, char separator) {
-  return RowReader(line, separator).Texts();
+  std::vector<std::string> texts;
+  CsvReader(line, separator).Texts([&](std::string_view text) { texts.emplace_back(text); });
+  return texts;
 }
 
 void csv_split_row(std::string_view line, char decimal_mark, char separator,
                    std::vector<double>& numbers) {
   numbers.clear();
-  RowReader(line, separator).Numbers(decimal_mark, [&](double value) { numbers.push_back(value); });
+  CsvReader(line, separator).Numbers(decimal_mark, [&](double value) { numbers.push_back(value); });
 }
 
 void csv_escape_string(std::string_view text, char separator, TextBuffer& out) {

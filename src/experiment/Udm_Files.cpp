@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <optional>
 
 #include "src/collection/DataCollectionController.h"
 #include "src/dataworld/DataWorld.h"
@@ -12,7 +11,6 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
-#include "src/platform/Unicode.h"
 #include "src/sensors/SensorWorld.h"
 
 namespace qor {
@@ -20,98 +18,18 @@ namespace {
 
 constexpr char kCsv[] = "csv";
 
-bool IsDigit(char c) {
-  return c >= '0' && c <= '9';
-}
-
 char FirstOr(const pp::Var& text, char fallback) {
   const std::string_view view = text.AsStringView();
   return view.empty() ? fallback : view[0];
 }
 
-// How the numbers and columns of a CSV text are written.
-struct CsvMarks {
-  char decimal;
-  char separator;
-};
-
-// The usual separators; a name is least likely to hold the first.
-constexpr std::string_view kSeparators = "\t;,";
-
-// What can be said of a CSV text before its separator is known.
-struct CsvOutline {
-  std::string separators;  // the usual ones that the header has outside quotes
-  std::string_view rows;   // from the header's line feed on; empty without one
-};
-
-CsvOutline Outline(std::string_view content) {
-  content = WithoutByteOrderMark(content);
-  CsvOutline outline;
-  bool quoted = false;
-  bool mayOpen = true;  // at the start of a field, or between the two quotes that stand for one
-  size_t i = 0;
-  for (; i < content.size() && (quoted || content[i] != '\n'); ++i) {
-    const char c = content[i];
-    if (c == '"' && (quoted || mayOpen)) {
-      quoted = !quoted;
-    } else if (!quoted) {
-      mayOpen = kSeparators.find(c) != kSeparators.npos;
-      if (mayOpen) outline.separators += c;
-    }
-  }
-  outline.rows = content.substr(i);
-  return outline;
-}
-
-// Whether `mark` stands between two digits that many times. `rows` begins with a line feed.
-bool HasBetweenDigits(std::string_view rows, char mark, int times) {
-  for (size_t i = rows.find(mark); i != rows.npos; i = rows.find(mark, i + 1)) {
-    if (i + 1 < rows.size() && IsDigit(rows[i - 1]) && IsDigit(rows[i + 1]) && --times == 0)
-      return true;
-  }
-  return false;
-}
-
-// The guess where the header bears it out, else the separator that the header has.
-char SeparatorOfHeader(const CsvOutline& outline, CsvMarks guess) {
-  if (outline.separators.find(guess.separator) != std::string::npos) return guess.separator;
-  for (const char separator : kSeparators)
-    if (outline.separators.find(separator) != std::string::npos) return separator;
-  // A single column, whose decimal commas part nothing.
-  return guess.decimal == ',' ? ';' : guess.separator;
-}
-
-// Takes the client's marks and finds the missing ones by looking at the text. Nothing without a
-// header.
-std::optional<CsvMarks> FindCsvMarks(const pp::VarDictionary& params, std::string_view content) {
-  const char decimal = FirstOr(params.Get("decimal"), 0);
-  const char separator = FirstOr(params.Get("columnSeparator"), 0);
-  const CsvOutline outline = Outline(content);
-
-  CsvMarks marks = {decimal, separator ? separator : ','};
-  if (!decimal) {
-    if (outline.rows.empty()) return std::nullopt;
-    // One point between digits may be part of a time or a date.
-    marks.decimal = HasBetweenDigits(outline.rows, '.', 2) ? '.' : ',';
-  }
-  if (marks.decimal == ',' && marks.separator == ',') {
-    if (outline.rows.empty()) return std::nullopt;
-    if (outline.rows.find(';') != outline.rows.npos) marks.separator = ';';
-  }
-  if (marks.separator != separator) marks.separator = SeparatorOfHeader(outline, marks);
-  // The points were those of dates, then. Numbers with points are still read.
-  if (!decimal && marks.separator != ',' && HasBetweenDigits(outline.rows, ',', 1))
-    marks.decimal = ',';
-  return marks;
-}
-
 // Opens a text that is no native document.
 QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
-                            QorUdmFileKind format, CsvMarks marks) {
+                            QorUdmFileKind format, char decimal = 0, char separator = 0) {
   _QorUdmImportOptions options;
   options.format = format;
-  options.decimal_mark = marks.decimal;
-  options.column_separator = marks.separator;
+  options.decimal_mark = decimal;
+  options.column_separator = separator;
   options.new_document.path = path.c_str();
   options.new_document.app_version = "0.0.0";
   options.new_document.build_date = "xxxx-xx-xx";
@@ -141,12 +59,14 @@ QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
     Log("the document is too large");
   } else if (format == kCsv) {
     Log("Trying to parse string as CSV");
-    const std::optional<CsvMarks> marks = FindCsvMarks(params, content);
-    if (!marks) {
+    char decimal = FirstOr(params.Get("decimal"), 0);
+    char separator = FirstOr(params.Get("columnSeparator"), 0);
+    if (!qor_udm_csv_find_marks(content.data(), static_cast<uint32_t>(content.size()), &decimal,
+                                &separator)) {
       Log("No header row?");
       return 0;
     }
-    documentId = ImportText(path, content, kQorUdmFileCsv, *marks);
+    documentId = ImportText(path, content, kQorUdmFileCsv, decimal, separator);
   } else {
     if (isUnknown || format == "xmbl" || format == "hmbl" || format == "jmbl" || format == "ymbl") {
       Log("Trying to parse string as XMBL");
@@ -155,7 +75,7 @@ QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
     }
     if (documentId == 0 && (isUnknown || format == "kbw2")) {
       Log("Trying to parse string as KBW2");
-      documentId = ImportText(path, content, kQorUdmFileJson, {});
+      documentId = ImportText(path, content, kQorUdmFileJson);
     }
   }
   if (documentId == 0) Log("Unable to import document");

@@ -71,12 +71,52 @@ TEST(Import, FindsOutHowCsvIsWritten) {
       {"size 5\";y\n0.5;1.5\n", "", "\n0.5,1.5\n"},
       {"Datum;t;y\n01.02.2024;0;1,5\n02.02.2024;1;2,5\n", "", ",0,1.5\n"},
       {"y\n1,5\n2,5\n", "", "\n1.5\n2.5\n"},
+      // Names may hold separators, but then not all rows do.
+      {"Time, s\tVoltage, V\n0.5\t1.5\n", "", ":Voltage, V\"\n0.5,1.5\n"},
+      {"Time, s;Voltage, V\n0,5;1,5\n", "", ":Voltage, V\"\n0.5,1.5\n"},
+      {"Force; N,x\n1,2\n", "", ":x\n1,2\n"},
+      {"Length, m\n1\n2\n", "", ":Length, m\"\n1\n2\n"},
+      {"y\n1,234.50\n", "", "\n1234.5\n"},
+      {"Report\n0.5,1.5\n2.5,3.5\n", "", "\n0.5\n2.5\n"},
+      // Whole numbers tell the decimal mark; dates, and thousands beside points, don't.
+      {"day,y\n01.02.2024,\"39,27\"\n02.02.2024,\"40,1\"\n", "", "\n,39.27"},
+      {"day;y\n01.02;1,234\n02.02;0,5\n", "", ",1.234\n"},
+      {"n\ty\n1,234\t0.5\n", "", "\n,0.5\n"},
+      {"y,list\n0.5,\"1,5\"\n", "", "\n0.5,\n"},
+      // What spreadsheets write besides.
+      {"\"t\", \"y\"\n\"0,5\", \"1,5\"\n", "", ":t,CSV dataset:y\n0.5,1.5\n"},
+      {"t;y\r0,5;1,5\r", "", "\n0.5,1.5\n"},
+      {"sep=;\r\nt, s;y\r\n1;2\r\n", "", ":t, s\",CSV dataset:y\n1,2\n"},
+      {"sep=|\nt|y\n1|2\n", R"(, "decimal": ".")", ":t,CSV dataset:y\n1,2\n"},
   };
   for (const auto& each : cases) {
     const auto experiment = laboratory.Import(each.content, R"(, "format": "csv")" + each.marks);
     EXPECT_THAT(Export(*experiment, R"({"format": "csv"})"), HasSubstr(each.expected))
         << each.content << each.marks;
     laboratory.Factory().CloseExperiment(experiment);
+  }
+}
+
+TEST(Export, WritesTablesThatAreReadBackWhole) {
+  Laboratory laboratory;
+  const auto experiment =
+      laboratory.Import("\"Time, s\";\"Force; N\";\"Size 5\"\"\"\n0.125;-1e-7;1\n1234.5;;2\n",
+                        R"(, "format": "csv")");
+  const std::string table = Export(*experiment, R"({"format": "csv"})");
+  EXPECT_THAT(table, HasSubstr("\n0.125,-9.9999999999999995e-08,1\n1234.5,,2\n"));
+  for (const std::string decimal : {".", ","}) {
+    for (const std::string separator : {",", ";", "\\t"}) {
+      const std::string marks =
+          R"(, "decimal": ")" + decimal + R"(", "columnSeparator": ")" + separator + "\"";
+      const std::string text = Export(*experiment, R"({"format": "csv")" + marks + "}");
+      for (const std::string& given : {std::string(), marks}) {
+        const auto again = laboratory.Import(text, R"(, "format": "csv")" + given);
+        std::string copy = Export(*again, R"({"format": "csv"})");
+        for (size_t i = 0; (i = copy.find("CSV dataset:CSV", i)) != copy.npos;) copy.erase(i, 12);
+        EXPECT_EQ(copy, table) << text;
+        laboratory.Factory().CloseExperiment(again);
+      }
+    }
   }
 }
 
