@@ -64,10 +64,6 @@ class DeviceManager {
 
   // Reports the device as it is now. False, and no word, while its notifications are frozen.
   bool UpdateDevice(std::shared_ptr<Device> device);
-  bool SetBluetoothDeviceDisconnected(std::shared_ptr<Device> device);
-
-  bool BluetoothDeviceExists(const Key& key) const EXCLUDES(mMutex);
-  bool UsbDeviceExists(const Key& key) const EXCLUDES(mMutex);
 
   // Copies; `record` is written only when there is one.
   bool GetBluetoothDevice(const Key& key, BluetoothDeviceDesc& record) const EXCLUDES(mMutex);
@@ -99,8 +95,6 @@ class DeviceManager {
 
   // Waits about ten seconds at most for a sensor on the channel with this number.
   bool WaitForChildSensor(const std::string& address, int channel) const;
-  // The id of that sensor; -1 without one.
-  int GetSensorIdForScienceJournal(const std::string& address, int channel) const;
 
   // ---- all devices
 
@@ -111,6 +105,16 @@ class DeviceManager {
   // there is none.
   bool EnableChannel(int32_t deviceId, int channelId, bool enabled);
   static void UpdateChannelUDM(const std::shared_ptr<Sensor>& sensor, bool enabled);
+
+  // ---- offered, but not called here
+
+  bool SetBluetoothDeviceDisconnected(std::shared_ptr<Device> device);
+
+  bool BluetoothDeviceExists(const Key& key) const EXCLUDES(mMutex);
+  bool UsbDeviceExists(const Key& key) const EXCLUDES(mMutex);
+
+  // The id of the sensor on that channel; -1 without one.
+  int GetSensorIdForScienceJournal(const std::string& address, int channel) const;
 
  private:
   bool AddBluetoothDevice(std::shared_ptr<Device> device) EXCLUDES(mMutex);

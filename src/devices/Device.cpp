@@ -108,7 +108,9 @@ void Device::UnfreezeNotifications() {
   ReportToHost();
 }
 
-// Nobody hears of a device that has lost its last owner.
+// Nobody hears of a device that has lost its last owner. This way leads through the experiment that
+// has the devices; the other one goes straight to the device manager, whose list so stays true
+// while there is no experiment.
 void Device::ReportInfoChanged() {
   if (auto self = weak_from_this().lock())
     SensorWorld::Instance()->OnDeviceInfoChanged(std::move(self));

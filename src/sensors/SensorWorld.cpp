@@ -93,12 +93,6 @@ void SensorWorld::SetDelegate(uint32_t experimentId,
   mDelegates[experimentId] = delegate;
 }
 
-std::shared_ptr<SensorWorldDelegate> SensorWorld::GetDelegate(uint32_t experimentId) const {
-  MutexLock lock(mMutex);
-  const auto found = mDelegates.find(experimentId);
-  return found != mDelegates.end() ? found->second.lock() : nullptr;
-}
-
 void SensorWorld::Tell(const char* operation, const DelegateCall& call) const {
   Contained(operation, [&] {
     const uint32_t id = DeviceHost::Get()->GetExperimentId();

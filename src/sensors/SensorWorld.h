@@ -75,7 +75,6 @@ class SensorWorld final : public SensorDelegate {
   // Each experiment has one observer, held weakly. Null silences the experiment.
   void SetDelegate(uint32_t experimentId, const std::shared_ptr<SensorWorldDelegate>& delegate)
       EXCLUDES(mMutex);
-  std::shared_ptr<SensorWorldDelegate> GetDelegate(uint32_t experimentId) const EXCLUDES(mMutex);
 
   // Tells the experiment's observer of its devices again.
   void PopulateExperiment(uint32_t experimentId);
@@ -112,7 +111,6 @@ class SensorWorld final : public SensorDelegate {
   // The attached sensors, in the order of their arrival. The lookups give the first match, or null.
   Sensors GetSensors() const EXCLUDES(mMutex);
   std::shared_ptr<Sensor> GetSensorById(uint32_t sensorId) const;
-  std::shared_ptr<Sensor> GetSensorByAutoId(int autoId) const;
   std::shared_ptr<Sensor> LookupSensor(const Sensor* sensor) const;
 
   // Whether sensors that are found stay unattached until the client asks for them.
@@ -171,8 +169,6 @@ class SensorWorld final : public SensorDelegate {
 
   // ---- for the driver that is a BluetoothScanner; without one: 0, empty, false
 
-  int NumDiscoveredDevices();
-  std::vector<std::string> GetDiscoveredDevices();
   bool StartBluetoothDiscovery();
   bool StopBluetoothDiscovery();
 
@@ -189,6 +185,13 @@ class SensorWorld final : public SensorDelegate {
   bool RemoveSoft2Sensor(const std::string& deviceId, int channel);
   bool FreezeSoft2Device(const std::string& deviceId, int atTimeCount);
   bool UnfreezeSoft2Device(const std::string& deviceId);
+
+  // ---- offered, but not called here
+
+  std::shared_ptr<Sensor> GetSensorByAutoId(int autoId) const;
+
+  int NumDiscoveredDevices();
+  std::vector<std::string> GetDiscoveredDevices();
 
  private:
   // What a document's records call their sensors.

@@ -70,11 +70,8 @@ TEST(Observers, OfDevicesAreTheOpenExperiments) {
   EXPECT_TRUE(isHeard(third));
   client.Factory().CloseExperiment(third);
   EXPECT_TRUE(isHeard(second));
-  const uint32_t id = second->GetId();
-  EXPECT_EQ(SensorWorld::Instance()->GetDelegate(id), second->GetController());
   client.Factory().CloseExperiment(second);
   EXPECT_EQ(listener(), nullptr);
-  EXPECT_EQ(SensorWorld::Instance()->GetDelegate(id), nullptr);
 }
 
 TEST(Devices, ComeBackFromAnImportThatFailsWhileItLoads) {
