@@ -13,6 +13,11 @@ using RecordBytes = std::array<uint8_t, sizeof(tagGSensorDDSRec)>;
 
 constexpr int kShortTimeoutMs = 1000;
 
+bool HasRightChecksum(const RecordBytes& bytes) {
+  const auto record = std::bit_cast<tagGSensorDDSRec>(bytes);
+  return record.Checksum == GMBLSensor::CalculateDDSDataChecksum(record);
+}
+
 }  // namespace
 
 std::shared_ptr<CFenIOSensor> CFenIOSensor::Open(const GPortRef& port, bool strict, bool traceIO) {
@@ -59,9 +64,16 @@ bool CFenIOSensor::HasSensorMemory() {
   return Interface()->ReadSensorNumber(kShortTimeoutMs).value_or(0) >= kFirstSmartSensorNumber;
 }
 
-int CFenIOSensor::FetchRecord(bool strict, int timeoutMs) {
+int CFenIOSensor::FetchRecord(bool strict, TimeLimit limit) {
   RecordBytes bytes;
-  if (mDevice->ReadSensorDDSMemory(bytes, 0, timeoutMs) != 0) return -1;
+  if (mDevice->ReadSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+  // A wrong checksum may be the sensor's own, or a byte was damaged on its way: what two reads
+  // agree on is stored so.
+  RecordBytes before = {};
+  for (int reads = 1; reads < kAttempts && bytes != before && !HasRightChecksum(bytes); ++reads) {
+    before = bytes;
+    if (mDevice->ReadSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+  }
   const auto stored = std::bit_cast<tagGSensorDDSRec>(bytes);
   if (!GMBLSensor::VerifyDDSChecksum(stored, strict)) return kRecordRejected;
   GMBLSensor::UnMarshallDDSRec(&Record(), stored);

@@ -39,7 +39,7 @@ class CFenIOSensor {
 
  private:
   bool IdentifyPluggedSensor(GVantleDevice& device, bool strict);
-  int FetchRecord(bool strict, int timeoutMs);
+  int FetchRecord(bool strict, TimeLimit limit);
   bool HasSensorMemory();
 
   sdk_shared::OwnedLock mLock;

@@ -1,10 +1,8 @@
 #include "src/FenIO_cpp/GVantleBaseDevice.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "src/FenIO_cpp/GUtils.h"
-#include "src/platform/Clock.h"
 #include "src/platform/Numbers.h"
 
 // A line for those who look for a fault; it is built only when somebody does.
@@ -26,7 +24,7 @@ constexpr uint8_t kStatusPacket = 0x20;
 constexpr uint8_t kInitResponse = 0x80;
 
 constexpr int kTraceCapacity = 10000;
-constexpr uint32_t kExitFlagPollMs = 10;
+constexpr int kExitFlagPollMs = 10;
 constexpr int kRecoveryInitTimeoutMs = 6000;
 constexpr int kRecoveryStartTimeoutMs = 1000;
 
@@ -41,15 +39,26 @@ void Append(Response& response, Parameters data) {
   const size_t count = std::min(data.size(), response.buffer.size() - response.length);
   std::copy_n(data.begin(), count, response.buffer.begin() + response.length);
   response.length += count;
+  response.isCut |= count < data.size();
 }
 
-// The time is up when more than so many whole milliseconds have passed, so a limit of 0 is enough
-// to collect an answer that waits already.
-qor::Deadline EndOf(TimeLimit limit) {
-  return qor::Deadline::InMilliseconds(std::max(limit.milliseconds, 0) + 1.0);
+// Until an attempt succeeds. Each has its share of the time that is left.
+template <class Ask>
+int AskAgain(TimeLimit limit, Ask ask) {
+  for (int left = kAttempts; left > 0 && !limit.IsCutShort(); --left) {
+    if (ask(limit.Renewed(limit.MillisecondsLeft() / left)) == 0) return 0;
+  }
+  return -1;
 }
 
 }  // namespace
+
+TimeLimit::TimeLimit(int milliseconds, const std::atomic<bool>* exitFlag)
+    : mEnd(qor::Deadline::InMilliseconds(std::max(milliseconds, 0) + 1.0)), mExitFlag(exitFlag) {}
+
+int TimeLimit::MillisecondsLeft() const {
+  return qor::SaturateCast<int>(std::max(mEnd.SecondsLeft() * 1000, 0.0));
+}
 
 int GVantleBaseDevice::SendCmd(uint8_t command, Parameters parameters) {
   Packet packet = {command};
@@ -70,55 +79,67 @@ int GVantleBaseDevice::SendCmd(uint8_t command, Parameters parameters) {
   return result;
 }
 
-bool GVantleBaseDevice::AwaitPacket(Packet& packet, const qor::Deadline& deadline,
-                                    TimeLimit limit) {
+bool GVantleBaseDevice::AwaitPacket(Packet& packet, TimeLimit limit) {
   int read = 0;
   while (read == 0 && !limit.IsCutShort()) {
-    const auto left = qor::SaturateCast<uint32_t>(std::ceil(deadline.SecondsLeft() * 1000));
-    read = OSReadCmdRespPacket(packet, limit.exitFlag ? std::min(left, kExitFlagPollMs) : left);
+    const int left = limit.MillisecondsLeft();
+    read =
+        OSReadCmdRespPacket(packet, limit.CanBeCutShort() ? std::min(left, kExitFlagPollMs) : left);
     if (left == 0) break;
   }
   if (read == 1 && mInputTrace) mInputTrace->AddBytes(packet.data(), packet.size());
   return read == 1;
 }
 
-int GVantleBaseDevice::GetNextResponse(Response& response, TimeLimit limit) {
+int GVantleBaseDevice::GetNextResponse(Response& response, TimeLimit limit,
+                                       std::optional<uint8_t> command) {
   response = {response.buffer};
-  const qor::Deadline deadline = EndOf(limit);
   bool hadFirst = false;
-  for (Packet packet; AwaitPacket(packet, deadline, limit);) {
+  for (Packet packet; AwaitPacket(packet, limit);) {
     const uint8_t header = packet[0];
     Parameters data(&packet[1], header & kCountMask);
     if (header & kFirstPacket) {
-      if (hadFirst && !(header & kStatusPacket)) break;
+      // The rest of the answer before it is lost, or never was for us.
+      if (hadFirst && !command && !(header & kStatusPacket)) break;
+      response = {response.buffer};
       hadFirst = true;
       response.echo = data.empty() ? 0 : data[0];
       if (!data.empty()) data = data.subspan(1);
     }
-    if (header & kStatusPacket) {
-      response.length = 0;
-      response.isStatus = true;
-      mStatus.lastCommandStatus = mStatus.lastStatus = data.empty() ? 0 : data[0];
-      mStatus.lastStatusCommand = mStatus.lastCommand;
+    // Whose a status without an echo is can't be told, so it counts as ours.
+    const bool isOurs =
+        !command || (hadFirst ? response.echo == *command : (header & kStatusPacket) != 0);
+    if (isOurs) {
+      if (header & kStatusPacket) {
+        response.length = 0;
+        response.isStatus = true;
+        mStatus.lastCommandStatus = mStatus.lastStatus = data.empty() ? 0 : data[0];
+        mStatus.lastStatusCommand = mStatus.lastCommand;
+      }
+      Append(response, data);
+      if (header & (kStatusPacket | kLastPacket)) return 0;
+    } else {
+      if (hadFirst) {
+        TRACE_DETAIL("Vantle reported cmd response mismatch. cmd sent = %xh. cmd returned = %xh.",
+                     *command, response.echo);
+      }
+      hadFirst = false;
     }
-    Append(response, data);
-    if (header & (kStatusPacket | kLastPacket)) return 0;
-    if (deadline.HasPassed()) break;
+    if (limit.HasPassed()) break;
   }
   return -1;
 }
 
 int GVantleBaseDevice::GetInitCmdResponse(Response& response, TimeLimit limit) {
   response = {response.buffer};
-  const qor::Deadline deadline = EndOf(limit);
-  for (Packet packet; AwaitPacket(packet, deadline, limit);) {
+  for (Packet packet; AwaitPacket(packet, limit);) {
     if (packet[0] & kInitResponse) {
       Append(response, {&packet[2], 1});
       if (!(packet[0] & kStatusPacket)) return 0;
       TRACE_DETAIL("VANTLE_CMD_ID_INIT failed with response %xh.", packet[2]);
       break;
     }
-    if (deadline.HasPassed()) break;
+    if (limit.HasPassed()) break;
   }
   TRACE_DETAIL("Error waiting for response to VANTLE_CMD_ID_INIT.");
   return -1;
@@ -126,8 +147,9 @@ int GVantleBaseDevice::GetInitCmdResponse(Response& response, TimeLimit limit) {
 
 int GVantleBaseDevice::SendInitCmdAndGetResponse(Parameters parameters, Response& response,
                                                  TimeLimit limit) {
-  if (SendCmd(VANTLE_CMD_ID_INIT, parameters) != 0) return -1;
-  return GetInitCmdResponse(response, limit);
+  return AskAgain(limit, [&](TimeLimit share) {
+    return SendCmd(VANTLE_CMD_ID_INIT, parameters) == 0 ? GetInitCmdResponse(response, share) : -1;
+  });
 }
 
 int GVantleBaseDevice::SendCmdAndGetResponse(uint8_t command, Parameters parameters,
@@ -135,7 +157,8 @@ int GVantleBaseDevice::SendCmdAndGetResponse(uint8_t command, Parameters paramet
   mStatus.lastCommand = command;
   mStatus.lastCommandStatus = 0;
   response = {response.buffer};
-  // An answer that came too late would otherwise be taken for this one's, and so on for good.
+  // An answer that came too late would otherwise be taken for this one's, if both have the same
+  // command.
   OSClearCmdRespPacketQueue();
   const int result = command == VANTLE_CMD_ID_INIT
                          ? SendInitCmdAndGetResponse(parameters, response, limit)
@@ -148,8 +171,16 @@ int GVantleBaseDevice::SendCmdAndGetResponse(uint8_t command, Parameters paramet
 
 int GVantleBaseDevice::SendAndCheck(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit) {
-  if (SendCmd(command, parameters) != 0) return -1;
-  if (GetNextResponse(response, limit) != 0) {
+  bool wasSent = false;
+  const int result = AskAgain(limit, [&](TimeLimit share) {
+    // A start that was carried out, although its answer is lost, begins once more.
+    if (wasSent && command == VANTLE_CMD_ID_START_MEASUREMENTS) ClearMeasurements();
+    if (SendCmd(command, parameters) != 0) return -1;
+    wasSent = true;
+    return GetNextResponse(response, share, command);
+  });
+  if (!wasSent) return -1;
+  if (result != 0) {
     mCommunicationFailed = true;
     TRACE_DETAIL("Error waiting for response to %xh cmd from Vantle. Timeout??", command);
     response.length = 0;
@@ -159,12 +190,6 @@ int GVantleBaseDevice::SendAndCheck(uint8_t command, Parameters parameters, Resp
   if (response.isStatus) {
     TRACE_DETAIL("Vantle reported an error over the wire. cmd sent = %xh. Error returned = %xh.",
                  command, mStatus.lastStatus);
-    return -1;
-  }
-  if (response.echo != command) {
-    TRACE_DETAIL("Vantle reported cmd response mismatch. cmd sent = %xh. cmd returned = %xh.",
-                 command, response.echo);
-    response.length = 0;
     return -1;
   }
   if (command == VANTLE_CMD_ID_START_MEASUREMENTS) mMeasurementsRunning = true;

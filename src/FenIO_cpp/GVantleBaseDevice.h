@@ -3,37 +3,51 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "src/FenIO_cpp/GDeviceIO.h"
 #include "src/FenIO_cpp/VantleCommands.h"
+#include "src/platform/Clock.h"
 #include "src/sdk_shared/GCircularBuffer.h"
 #include "src/sdk_shared/SensorRecord.h"
-
-namespace qor {
-class Deadline;
-}
 
 namespace fenio_sdk {
 
 using sdk_shared::EProbeType;
 using Parameters = std::span<const uint8_t>;
 
-// How long to wait, by qor::Clock. Another thread may set the flag to cut the wait short.
-struct TimeLimit {
-  TimeLimit(int milliseconds, const std::atomic<bool>* exitFlag = nullptr)
-      : milliseconds(milliseconds), exitFlag(exitFlag) {}
-  bool IsCutShort() const { return exitFlag && *exitFlag; }
+// How often a device is asked for something before the library gives up.
+inline constexpr int kAttempts = 3;
 
-  int milliseconds;
-  const std::atomic<bool>* exitFlag;
+// How long to wait from now on, by qor::Clock. Another thread may set the flag to cut the wait
+// short.
+class TimeLimit {
+ public:
+  TimeLimit(int milliseconds, const std::atomic<bool>* exitFlag = nullptr);
+
+  // The time is up when more than so many whole milliseconds have passed, so a limit of 0 is enough
+  // to collect an answer that waits already.
+  bool HasPassed() const { return mEnd.HasPassed(); }
+  int MillisecondsLeft() const;
+
+  bool CanBeCutShort() const { return mExitFlag; }
+  bool IsCutShort() const { return mExitFlag && *mExitFlag; }
+
+  // From now on, with the same flag.
+  TimeLimit Renewed(int milliseconds) const { return {milliseconds, mExitFlag}; }
+
+ private:
+  qor::Deadline mEnd;
+  const std::atomic<bool>* mExitFlag;
 };
 
 // Receives the data of an answer; what doesn't fit into the buffer is dropped.
 struct Response {
   std::span<uint8_t> buffer = {};
   size_t length = 0;
+  bool isCut = false;     // something was dropped
   uint8_t echo = 0;       // the command that it answers
   bool isStatus = false;  // the device refused, and the data are its reason
 };
@@ -67,11 +81,14 @@ class GVantleBaseDevice : public GDeviceIO {
   // Writes one command with up to 7 bytes of parameters.
   int SendCmd(uint8_t command, Parameters parameters);
 
-  // Collects the answer to the last command. A refusal is an answer too.
-  int GetNextResponse(Response& response, TimeLimit limit);
+  // Collects the next answer, or passes over all that don't answer `command`. A refusal is an
+  // answer too.
+  int GetNextResponse(Response& response, TimeLimit limit,
+                      std::optional<uint8_t> command = std::nullopt);
 
-  // One whole exchange; answers that came before it are dropped. A refusal is a failure. When a
-  // memory command goes unanswered, the device is initialised again and measures on if it did.
+  // One whole exchange. An unanswered command is sent again, twice at most within the limit. A
+  // refusal is a failure. When a memory command stays unanswered, the device is initialised again
+  // and measures on if it did.
   virtual int SendCmdAndGetResponse(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit);
 
@@ -142,7 +159,7 @@ class GVantleBaseDevice : public GDeviceIO {
   bool mCommunicationFailed = false;
 
  private:
-  bool AwaitPacket(Packet& packet, const qor::Deadline& deadline, TimeLimit limit);
+  bool AwaitPacket(Packet& packet, TimeLimit limit);
   int SendAndCheck(uint8_t command, Parameters parameters, Response& response, TimeLimit limit);
   void Recover();
   void AssertInMemory(bool local, int address, size_t count) const;

@@ -71,9 +71,13 @@ int GVantleBaseDevice::ReadNonVolatileMemory(bool local, std::span<uint8_t> byte
   AssertInMemory(local, address, bytes.size());
   const uint8_t command = local ? VANTLE_CMD_ID_LOCAL_NVMEM_READ : VANTLE_CMD_ID_REMOTE_NVMEM_READ;
   const uint8_t parameters[] = {static_cast<uint8_t>(address), static_cast<uint8_t>(bytes.size())};
-  Response response = {bytes};
-  if (SendCmdAndGetResponse(command, parameters, response, limit) != 0) return -1;
-  return response.length == bytes.size() ? 0 : -1;
+  // A packet out of the middle of the answer may have been lost, or have come twice.
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    Response response = {bytes};
+    if (SendCmdAndGetResponse(command, parameters, response, limit) != 0) return -1;
+    if (response.length == bytes.size() && !response.isCut) return 0;
+  }
+  return -1;
 }
 
 int GVantleBaseDevice::WriteNonVolatileMemory(bool local, Parameters bytes, int address,
@@ -81,10 +85,8 @@ int GVantleBaseDevice::WriteNonVolatileMemory(bool local, Parameters bytes, int 
   AssertInMemory(local, address, bytes.size());
   const uint8_t writeOne =
       local ? VANTLE_CMD_ID_LOCAL_NVMEM_WRITE_1 : VANTLE_CMD_ID_REMOTE_NVMEM_WRITE_1;
-  const auto deadline = qor::Deadline::InMilliseconds(limit.milliseconds);
   for (size_t done = 0; done < bytes.size(); done += kBytesPerWrite) {
-    limit.milliseconds = qor::SaturateCast<int>(deadline.SecondsLeft() * 1000);
-    if (limit.milliseconds < 0 || limit.IsCutShort()) return -1;
+    if (limit.HasPassed() || limit.IsCutShort()) return -1;
     const size_t count = std::min(bytes.size() - done, kBytesPerWrite);
     uint8_t parameters[1 + kBytesPerWrite] = {static_cast<uint8_t>(address + done)};
     std::copy_n(&bytes[done], count, &parameters[1]);

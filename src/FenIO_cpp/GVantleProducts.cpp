@@ -156,18 +156,18 @@ int GVantleDevice::SendInitCmdAndGetResponse(Parameters parameters, Response& re
   if (parameters.empty()) parameters = kUsualParameters;
   GUtils::Assert(parameters.size() == 1);
 
-  const TimeLimit attemptLimit(std::min(limit.milliseconds, kInitAttemptMs), limit.exitFlag);
   uint8_t initResult[1] = {};
   Response answer = {initResult};
   int result = -1;
-  for (int left = limit.milliseconds; left > 0 && !limit.IsCutShort(); left -= kInitAttemptMs) {
+  for (int left = limit.MillisecondsLeft(); left > 0 && !limit.IsCutShort();
+       left -= kInitAttemptMs) {
     answer.length = 0;
     if (SendCmd(VANTLE_CMD_ID_INIT, parameters) != 0) break;
-    const auto attemptEnd = qor::Deadline::InMilliseconds(attemptLimit.milliseconds);
-    result = GetInitCmdResponse(answer, attemptLimit);
+    const TimeLimit attempt = limit.Renewed(std::min(left, kInitAttemptMs));
+    result = GetInitCmdResponse(answer, attempt);
     if (result == 0) break;
     if (answer.length == 1 && IsNotReadyYet(initResult[0])) {
-      qor::Clock::Sleep(attemptEnd.SecondsLeft());
+      qor::Clock::Sleep(attempt.MillisecondsLeft() / 1000.0);
     }
   }
   if (result != 0) mCommunicationFailed = true;

@@ -43,6 +43,7 @@ class Bench : public ::testing::Test {
   }
 
   bool Open(int strict = 1) {
+    Crawl();
     handle = FenIO_Sensor_Open("0x1a (USB)", kVendor, socket->Gadget().info.productId, strict);
     return handle != nullptr;
   }
@@ -56,6 +57,7 @@ class Bench : public ::testing::Test {
 
   // `answer` receives up to 16 bytes.
   int Exchange(const std::string& command) {
+    Crawl();
     const Bytes bytes = Hex(command);
     answer.assign(16, 0);
     int length = answer.size();

@@ -7,6 +7,8 @@ namespace {
 
 class Commands : public Bench {
  protected:
+  static constexpr double kShare = 0.7;  // more than the first of three attempts waits
+
   void SetUp() override { PlugAndOpen(OlderDevice::Interface(40)); }
 
   // The last command and its status, then the last refused one and its status.
@@ -27,12 +29,15 @@ TEST_F(Commands, AnswersArePutTogetherFromTheirPackets) {
       {{"5b 27 aa bb"}, 0, "aa bb", "27 00 00 00"},
       {{"4a 27 aa", "42 bb cc", "51 dd"}, 0, "aa bb cc dd", "27 00 00 00"},
       {{"49 27", full, full, full, "50"}, 0, "1 2 3 4 5 6 7 1 2 3 4 5 6 7 1 2", "27 00 00 00"},
-      {{"58"}, -1, "", "27 f0 00 00"},
-      {{"5a 1c aa"}, -1, "", "27 f0 00 00"},
-      {{"4a 27 aa", "5a 27 bb"}, -1, "", "1a f0 00 00"},  // which starts the device again
+      {{"51 cc", "58", "4a 27 dd", "7a 1c 31", "4a 1c dd", "51 ee", "5b 27 aa bb"},
+       0,
+       "aa bb",
+       "27 00 00 00"},  // after what is left of other answers
+      {{"4a 27 aa", "5a 27 bb"}, 0, "bb", "27 00 00 00"},
       {{"6a 27 03"}, -1, "03", "27 03 27 03"},
       {{"4b 27 aa bb", "6a 27 05"}, -1, "05", "27 05 27 05"},
-      {{"59 27"}, 0, "", "27 00 27 05"},
+      {{"71 06"}, -1, "06", "27 06 27 06"},
+      {{"59 27"}, 0, "", "27 00 27 06"},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.packets[0]);
@@ -52,28 +57,64 @@ TEST_F(Commands, MoreThanSevenParameterBytesAreNotSent) {
   EXPECT_THAT(device->TakeCommands(), ElementsAre("26 01 02 03 04 05 06 07"));
 }
 
+TEST_F(Commands, ACommandWithoutASoundAnswerIsSentAgainWithinItsTime) {
+  const std::vector<std::string> harmed[] = {
+      {}, {"58"}, {"5a 1c aa"}, {"4a 28 aa"}, {"1b 28 aa bb"}};
+  for (const auto& packets : harmed) {
+    SCOPED_TRACE(packets.empty() ? "lost" : packets.back());
+    device->AnswerNext(0x28, packets);
+    device->AnswerNext(0x28, {});
+    int asked = 0;
+    device->Observe([&](const Bytes&, bool) {
+      if (++asked < 3) qor::Clock::Advance(kShare);
+    });
+    const double start = qor::Clock::Seconds();
+    EXPECT_EQ(Exchange("28"), 0);
+    EXPECT_LT(qor::Clock::Seconds() - start, kLimit / 1000.0);
+    EXPECT_EQ(answer, Hex("28 00 00 00"));
+    EXPECT_THAT(device->TakeCommands(), ElementsAre("28", "28", "28"));
+  }
+  device->Observe(nullptr);
+  socket->ScriptWrites({qor::UsbResult::kFailed, qor::UsbResult::kFailed});
+  EXPECT_EQ(Exchange("10"), 0);
+}
+
 TEST_F(Commands, AnUnansweredMemoryCommandStartsTheDeviceAgain) {
-  device->AnswerNext(0x27, {});
+  device->Ignore(0x27);
   EXPECT_EQ(Exchange("27 00 02"), -1);
-  EXPECT_THAT(device->TakeCommands(), ElementsAre("27 00 02", "1a 01"));
+  EXPECT_THAT(device->TakeCommands(), ElementsAre("27 00 02", "27 00 02", "27 00 02", "1a 01"));
 
   ASSERT_EQ(Exchange("18"), 0);
   Arrive({"01 00 07 00"});
-  device->AnswerNext(0x27, {});
-  device->AnswerNext(0x28, {});
+  device->Ignore(0x27);
+  device->Ignore(0x28);
   EXPECT_EQ(Exchange("27 00 02"), -1);
   EXPECT_EQ(Exchange("28"), -1);
-  EXPECT_THAT(device->TakeCommands(), ElementsAre("18", "27 00 02", "1a 01", "18", "28"));
+  EXPECT_THAT(device->TakeCommands(), ElementsAre("18", "27 00 02", "27 00 02", "27 00 02", "1a 01",
+                                                  "18", "28", "28", "28"));
   EXPECT_THAT(Read(), IsEmpty());
 }
 
-TEST_F(Commands, ALateAnswerDoesNotFailTheNextCommand) {
-  device->AnswerNext(0x10, {});
-  EXPECT_EQ(Exchange("10"), -1);
-  EXPECT_EQ(Status(), Hex("10 f0 00 00"));
-  Arrive({"5e 10 00 05 02"});
+TEST_F(Commands, AnAnswerToTheSameCommandThatComesTooLateIsDropped) {
+  device->Ignore(0x28);
+  EXPECT_EQ(Exchange("28"), -1);
+  EXPECT_EQ(Status(), Hex("28 f0 00 00"));
+  Arrive({"5d 28 07 00 00 00"});
   EXPECT_EQ(Exchange("28"), 0);
   EXPECT_EQ(answer, Hex("28 00 00 00"));
+}
+
+TEST_F(Commands, AStartThatIsRepeatedDropsWhatTheFirstOneMeasured) {
+  device->MeasureAfterStart({"01 00 07 00"});
+  device->Ignore(0x18, 1);
+  device->Observe([&](const Bytes&, bool isAnswered) {
+    if (isAnswered) return;
+    Arrive({"01 00 05 00"});
+    qor::Clock::Advance(kShare);
+  });
+  EXPECT_EQ(Exchange("18"), 0);
+  ASSERT_TRUE(socket->WaitUntilDrained());
+  EXPECT_THAT(Read(), ElementsAre(7));
 }
 
 TEST_F(Commands, SendingAndCollectingAreAlsoSeparateSteps) {

@@ -49,7 +49,7 @@ TEST_F(Measurements, PeriodsGoOutAsTicksWithinTheProductsLimits) {
     EXPECT_DOUBLE_EQ(FenIO_Sensor_GetMeasurementPeriod(handle, kLimit), c.reported);
   }
   EXPECT_EQ(FenIO_Sensor_SetMeasurementPeriod(handle, NAN, kLimit), -1);
-  device->AnswerNext(0x1C, {});
+  device->Ignore(0x1C);
   EXPECT_EQ(FenIO_Sensor_GetMeasurementPeriod(handle, kLimit), 1000000.0);
   for (const char* tooShort : {"59 1c", "5c 1c 20 bf 02"}) {
     device->AnswerNext(0x1C, {tooShort});

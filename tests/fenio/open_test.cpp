@@ -74,11 +74,12 @@ TEST_F(Opening, AComplementedChecksumPassesOnlyLeniently) {
 }
 
 TEST_F(Opening, AFailureAtAnyStepLeavesTheDeviceFree) {
-  for (const uint8_t command : {0x17, 0x28, 0x27, 0x29}) {
-    for (const std::vector<std::string>& reaction : {std::vector<std::string>{}, {"7a 00 31"}}) {
+  for (const auto& [command, refusal] :
+       {std::pair{0x17, "7a 17 31"}, {0x28, "7a 28 31"}, {0x27, "7a 27 31"}, {0x29, "7a 29 31"}}) {
+    for (const bool refuses : {true, false}) {
       Plug(OlderDevice::Interface(40));
-      device->AnswerNext(command, reaction);
-      EXPECT_FALSE(Open()) << int{command};
+      refuses ? device->AnswerNext(command, {refusal}) : device->Ignore(command);
+      EXPECT_FALSE(Open()) << refusal;
       EXPECT_FALSE(socket->IsOpen());
       EXPECT_TRUE(Open());
     }
@@ -87,8 +88,7 @@ TEST_F(Opening, AFailureAtAnyStepLeavesTheDeviceFree) {
 
 TEST_F(Opening, AnInterfaceIsAskedEvery400MillisecondsUntilItIsReady) {
   Plug(OlderDevice::Interface(2));
-  device->AnswerNext(0x1A, {});
-  device->AnswerNext(0x1A, {});
+  device->Ignore(0x1A, 2);
   std::vector<double> times;
   device->Observe([&](const Bytes& command, bool) {
     if (command[0] == 0x1A) times.push_back(qor::Clock::Seconds());
@@ -101,7 +101,7 @@ TEST_F(Opening, AnInterfaceIsAskedEvery400MillisecondsUntilItIsReady) {
   EXPECT_GE(times[2] - times[1], 0.4);
 
   Plug(OlderDevice::Interface(2));
-  for (int i = 0; i < 20; ++i) device->AnswerNext(0x1A, {});
+  device->Ignore(0x1A, 20);
   EXPECT_FALSE(Open());
   EXPECT_EQ(device->TakeCommands(), std::vector<std::string>(15, "1a 01"));
 }
@@ -150,11 +150,11 @@ TEST_F(Opening, ClosingLeavesADeviceIdleUnlessItFellSilent) {
   }
 
   PlugAndOpen(OlderDevice::Interface(2));
-  device->AnswerNext(0x10, {});
+  device->Ignore(0x10);
   EXPECT_EQ(Exchange("10"), -1);
   EXPECT_EQ(Exchange("18"), 0);
   FenIO_Sensor_Close(handle);
-  EXPECT_THAT(device->TakeCommands(), ElementsAre("10", "18"));
+  EXPECT_THAT(device->TakeCommands(), ElementsAre("10", "10", "10", "18"));
 }
 
 TEST_F(Opening, ASensorBelongsToOneThreadAtATime) {

@@ -51,9 +51,25 @@ TEST_F(Records, OneThatIsRejectedOrShortLeavesTheCopyAlone) {
   PlugAndOpen(OlderDevice::Interface(40));
   device->SetSensorMemory(Bytes(128, 0xFF));
   EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), -2);
-  device->AnswerNext(0x27, {"5b 27 01 29"});
+  for (int i = 0; i < 3; ++i) device->AnswerNext(0x27, {"5b 27 01 29"});
   EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), -1);
   EXPECT_EQ(Record().SensorNumber, 40);
+}
+
+TEST_F(Records, OneThatIsHarmedOnItsWayIsReadAgain) {
+  PlugAndOpen(OlderDevice::Interface(40));
+  const Bytes sound = device->SensorMemory();
+  Bytes damaged = sound;
+  damaged[74] ^= 0x10;  // the slope, which a lenient check would let pass
+  device->SetSensorMemory(damaged);
+  device->Observe([&](const Bytes& command, bool) {
+    if (command[0] == 0x27) device->SetSensorMemory(sound);
+  });
+  EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
+  EXPECT_EQ(Record().CalPage[0].CalibrationCoefficientB, 2);
+
+  device->AnswerNext(0x27, {"5b 27 01 29"});
+  EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
 }
 
 TEST_F(Records, TheCopyFollowsTheSensorThatIsPluggedIn) {
@@ -71,7 +87,7 @@ TEST_F(Records, TheCopyFollowsTheSensorThatIsPluggedIn) {
   EXPECT_EQ(number(1), 10);
   EXPECT_STREQ(Record().LongName, "Mine");
 
-  device->AnswerNext(0x28, {});
+  device->Ignore(0x28);
   EXPECT_EQ(number(1), -1);
   device->AnswerNext(0x28, {"59 28"});  // an answer without a number
   EXPECT_EQ(number(1), -1);

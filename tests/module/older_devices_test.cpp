@@ -171,7 +171,7 @@ TEST_F(OlderDevices, AnUnansweredQueryNeitherRemovesNorReplacesTheSensor) {
   EXPECT_FALSE(At(Description(), "channels.0.enabled").AsBool());
   device->PlugSensor(2);
   WaitForSensor();
-  device->AnswerNext(0x28, {});
+  device->Ignore(0x28);
   WaitForQueries(3);
   EXPECT_THAT(session.Heard("sensor-removed"), IsEmpty());
   EXPECT_EQ(session.Heard("sensor-online").size(), 1u);

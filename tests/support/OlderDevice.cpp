@@ -181,6 +181,10 @@ void OlderDevice::AnswerNext(uint8_t command, const std::vector<std::string>& pa
   mScript[command].push_back(Packets(packets));
 }
 
+void OlderDevice::Ignore(uint8_t command, int count) {
+  for (int i = 0; i < count; ++i) AnswerNext(command, {});
+}
+
 void OlderDevice::MeasureAfterStart(const std::vector<std::string>& packets) {
   MutexLock lock(mMutex);
   mMeasurements = Packets(packets);

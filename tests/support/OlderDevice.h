@@ -44,6 +44,9 @@ class OlderDevice : public ScriptedDevice, public std::enable_shared_from_this<O
   // The next such command isn't carried out: these packets, or nothing, come in its answer's place.
   // Several calls script several commands.
   void AnswerNext(uint8_t command, const std::vector<std::string>& packets);
+  // Neither carries out nor answers the next such commands. Three in a row are one that the library
+  // gives up.
+  void Ignore(uint8_t command, int count = 3);
   // The measurement packets that follow the answer to each start command.
   void MeasureAfterStart(const std::vector<std::string>& packets);
   void Observe(Observer observer);
