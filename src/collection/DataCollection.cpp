@@ -45,7 +45,8 @@ CollectionParams Every(double delta) {
 
 CollectionParams ForDevices(const TimeGraphParams& params) {
   CollectionParams result = Every(params.delta);
-  result.duration = params.duration;
+  // What a device logs has an end in any case.
+  if (!params.continuous || params.remoteLogging) result.duration = params.duration;
   result.trigger = params.triggering;
   result.remoteLogging = params.remoteLogging;
   result.units = params.units;

@@ -92,6 +92,7 @@ void TimeBasedRun::Collect(Pass& pass, const TimeGraphParams& params) {
     }
     const Batch batch = pass.Drain(*sensor);
     if (batch.empty()) continue;
+    if (mPhases[sensor] != Phase::kFinished) mLastProgress = Clock::Seconds();
     Take(pass, sensor, batch);
     if (IsXJ()) Pass::ShowLive(sensor, batch.front());
   }
@@ -231,8 +232,9 @@ TimeBasedRun::Position TimeBasedRun::LocateByDuration(const Data& measurement) c
 
 bool TimeBasedRun::HasOverrun(const TimeGraphParams& params) const {
   if (params.continuous || !params.stopAtDuration || !mTriggered) return false;
-  const double elapsed = Clock::Seconds() - mStartTime - mTriggerTime;
-  if (!(elapsed - params.duration > kOverrunSeconds)) return false;
+  const double now = Clock::Seconds(), elapsed = now - mStartTime - mTriggerTime;
+  // A device that has recorded the run may take longer than that to hand it over.
+  if (!(std::min(elapsed - params.duration, now - mLastProgress) > kOverrunSeconds)) return false;
   Log("data collection duration elapsed by more than 10 seconds, stopping collection");
   Log("duration %.2f triggerTime %.2f time Elapsed %.2f", params.duration, mTriggerTime, elapsed);
   return true;

@@ -67,6 +67,7 @@ class TimeBasedRun {
   bool mTriggered;
   double mTriggerTime = 0;  // in the devices' time
   bool mCompletionReported = false;
+  double mLastProgress = 0;  // when a sensor last brought what was still wanted
   std::map<std::shared_ptr<Sensor>, std::deque<std::shared_ptr<Data>>> mFastData;
 };
 
