@@ -97,7 +97,11 @@ pp::Var Extend(const InExperiment& in, double factor) {
 
 pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
   Log("Starting Measurements...");
-  return DoneOr(in.Controller().StartCollection(), "Could not start collection.");
+  if (in.Controller().StartCollection()) return pp::Var::kNull;
+  std::string error = "Could not start collection.";
+  if (in.Controller().HasLoggedRunInTheWay())
+    error += " A device holds a logged run: retrieve or delete it first.";
+  return Module_Instance::ErrorVar(error);
 }
 
 void Stop(const InExperiment& in, const pp::VarDictionary&) {

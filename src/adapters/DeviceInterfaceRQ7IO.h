@@ -73,8 +73,8 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   int QuerySensorId(DeviceChild& channel) override;
 
   // A run that is too fast to be sent as it goes is recorded by a device that can, and read
-  // afterwards; that takes the place of a finite run which the device holds. Otherwise one that
-  // holds or records such a run for later is left alone: these three succeed and send nothing.
+  // afterwards. One that is reserved for a logged run is left alone: no run can be prepared, and
+  // for live readouts these three succeed and send nothing.
   bool PrepareCollection(Device& device) override;
   bool StartCollection(Device& device) override;
   bool StopCollection(Device& device) override;
@@ -91,6 +91,7 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   // True also when there is nothing to clear.
   bool ClearFiniteCollection(Device& device);
 
+  bool CanLog(Device& device, const CollectionParams& params) override;
   // By offline logging, or else as a finite collection, which starts at once.
   bool PrepareRemoteLogging(Device& device, const CollectionParams& params, bool remote) override;
   // A run is deleted only when it has arrived whole. Of a finite one, a part counts as success.
@@ -171,11 +172,17 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
                int intervalMs);
 
   bool StartMeasurements(DeviceRQ7IO& device, uint32_t channelMask);
+  // For a device that is armed: it records as soon as it is disconnected.
+  bool StartFiniteLogging(DeviceRQ7IO& device);
 
   // False when the device was lost over it.
   bool ReadFiniteState(DeviceRQ7IO& device);
   // For a device that records a run: whether its samples may be on their way.
   bool FetchFiniteRunIfComplete(DeviceRQ7IO& device);
+  // Reports a fast run whose samples have stopped coming, and keeps it on the device.
+  void EndFastRun(DeviceRQ7IO& device);
+  // Also one that the device is to be sent away for.
+  bool EraseFiniteRun(DeviceRQ7IO& device);
   bool WaitUntilArmed(DeviceRQ7IO& device);
   bool FetchCachedFiniteCollectionParams(DeviceRQ7IO& device);
   bool RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAfter);

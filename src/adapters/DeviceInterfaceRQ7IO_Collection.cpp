@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cmath>
 
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
@@ -12,12 +13,6 @@ using Finite = FiniteCollectionStatus;
 
 constexpr double kShortestLivePeriod = 0.005;
 constexpr int kLargestBatch = 10000;
-
-// Measuring now would overwrite a run that it holds, or that it is about to be sent away with.
-bool IsReservedForFiniteRun(const Device& device) {
-  return device.GetNumberOfLoggedRuns() > 0 ||
-         device.GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING;
-}
 
 uint32_t ChannelsToStart(const Device& device, bool liveReadouts) {
   uint32_t mask = 0;
@@ -34,7 +29,9 @@ int ReadRecords(RQ7IOChannel& channel, std::shared_ptr<Data>* records, int max) 
   Value values[kLargestBatch];
   long long times[kLargestBatch];
   const int count = channel.ReadSamples(values, times, std::clamp(max, 0, kLargestBatch));
-  return count > 0 ? channel.ProcessMeasurements(records, values, times, count) : 0;
+  if (count <= 0) return 0;
+  channel.SetSampleCount(channel.GetSampleCount() + count);
+  return channel.ProcessMeasurements(records, values, times, count);
 }
 
 }  // namespace
@@ -49,29 +46,29 @@ bool DeviceInterfaceRQ7IO::PrepareCollection(Device& anyDevice) {
   if (!device) return false;
   const CollectionParams params = device->GetCollectionParams();
   const Finite finite = device->GetFiniteCollectionStatus();
-  const bool isFast = params.delta < kShortestLivePeriod && params.duration > 0;
-  if ((isFast || params.remoteLogging) && finite != Finite::FINITE_UNSUPPORTED &&
-      finite != Finite::FINITE_REMOTE_LOGGING) {
-    return PrepareFiniteCollection(*device, params, false);
+  if (params.remoteLogging) {
+    if (device->LogsOffline()) return device->PrepareOfflineCollection(params);
+    return finite == Finite::FINITE_REMOTE_LOGGING ||
+           PrepareFiniteCollection(*device, params, true);
   }
-  if (IsReservedForFiniteRun(*device)) {
+  if (device->IsReservedForLoggedRun()) {
     TraceLog(
         "### PrepareCollection() is exiting because our device has remote data on it or we are "
         "waiting to disconnect for remote collection.");
-    return true;
+    return params.mode == CollectionMode::kLiveReadouts;
+  }
+  const bool isFast = params.delta < kShortestLivePeriod && params.duration > 0;
+  if (isFast && finite != Finite::FINITE_UNSUPPORTED) {
+    return PrepareFiniteCollection(*device, params, false);
   }
   ClearFiniteCollection(*device);
-  if (params.remoteLogging &&
-      device->GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED) {
-    return device->PrepareOfflineCollection(params);
-  }
   if (!device->SetPeriod(DeviceRQ7IO::kAllChannels, params.delta)) return false;
   device->BeginRunOnSensors(params.delta);
   return true;
 }
 
 bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
-  if (IsReservedForFiniteRun(anyDevice)) return true;
+  if (anyDevice.IsReservedForLoggedRun()) return true;
   const OfflineLoggingStatus offline = anyDevice.GetOfflineLoggingStatus();
   if (offline == OfflineLoggingStatus::WAITING) {
     Log(LogLevel::kError, "%s, %d: offline logging in progress!", __func__, __LINE__);
@@ -88,8 +85,13 @@ bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
   const bool liveReadouts = params.mode == CollectionMode::kLiveReadouts;
   Log("%s, %d: remoteLogging %d, liveReadouts %d, offlineStatus %d", __func__, __LINE__,
       params.remoteLogging, liveReadouts, static_cast<int>(offline));
-  if (params.remoteLogging) return device->StartOfflineCollection();
-  return StartMeasurements(*device, ChannelsToStart(*device, liveReadouts));
+  if (params.remoteLogging) {
+    return device->LogsOffline() ? device->StartOfflineCollection() : StartFiniteLogging(*device);
+  }
+  if (!StartMeasurements(*device, ChannelsToStart(*device, liveReadouts))) return false;
+  // A trigger may take its time.
+  device->ExpectSamples(params.trigger.enabled ? INFINITY : params.duration);
+  return true;
 }
 
 bool DeviceInterfaceRQ7IO::StartMeasurements(DeviceRQ7IO& device, uint32_t channelMask) {
@@ -103,9 +105,10 @@ bool DeviceInterfaceRQ7IO::StartMeasurements(DeviceRQ7IO& device, uint32_t chann
 }
 
 bool DeviceInterfaceRQ7IO::StopCollection(Device& anyDevice) {
-  if (IsReservedForFiniteRun(anyDevice)) return true;
+  if (anyDevice.IsReservedForLoggedRun()) return true;
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
   if (!device) return false;
+  EndFastRun(*device);
   if (const auto stopped = device->StopOfflineCollection()) return *stopped;
   return device->Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
 }
@@ -119,8 +122,10 @@ int DeviceInterfaceRQ7IO::GetMeasurements(DeviceChild& anyChannel, std::shared_p
     return 0;
   }
   auto& channel = static_cast<RQ7IOChannel&>(anyChannel);
-  return channel.IsReal64() ? ReadRecords<double>(channel, records, max)
-                            : ReadRecords<int>(channel, records, max);
+  const int count = channel.IsReal64() ? ReadRecords<double>(channel, records, max)
+                                       : ReadRecords<int>(channel, records, max);
+  if (count > 0) device->ExpectSamples();
+  return count;
 }
 
 int DeviceInterfaceRQ7IO::GetRawMeasurements(DeviceChild& anyChannel, int* counts, long long* times,

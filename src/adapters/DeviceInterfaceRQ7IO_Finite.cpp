@@ -14,6 +14,9 @@ namespace {
 using Finite = FiniteCollectionStatus;
 using RQ7IO_wire::BytesOf;
 
+// Without it, nobody retrieves what a device has logged.
+constexpr char kLoggingFeature[] = "ff-enable-logging";
+
 constexpr int kRemoteRunWaitMs = 60000;
 constexpr int kArmingWaitMs = 35000;
 
@@ -50,8 +53,19 @@ std::optional<RQ7IOFiniteParams> RequestFor(const CollectionParams& params, cons
   return request;
 }
 
-bool LogsOffline(const Device& device) {
-  return device.GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED;
+// How many samples the device would record; empty when it has no room for the run. What it holds
+// stays.
+std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams request, double period,
+                                     double duration) {
+  request.checkOnly = true;
+  RQ7IOFiniteParams answer;
+  if (!device.Ask(RQ7IO_CMD_ID_SET_FINITE_COLLECTION_PARAMS, BytesOf(request), BytesOf(answer))) {
+    return std::nullopt;
+  }
+  device.GetInterface().TraceLog("FINITE: Num %d Period %f duration: %f [%f]", answer.samples.Get(),
+                                 period, answer.samples * period, duration);
+  if (answer.samples < request.samples) return std::nullopt;
+  return answer.samples;
 }
 
 }  // namespace
@@ -64,7 +78,7 @@ bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
   if (status.measurements != 0) {
     TraceLog("\n\nDEVICE HAS %d LOGGED MEASUREMENTS!!!!\n\n", status.measurements.Get());
   }
-  if (!FeatureFlags::Instance()->IsFeatureEnabled("ff-enable-logging")) return true;
+  if (!FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature)) return true;
 
   if (status.state == RQ7IOFiniteStatus::kCollectingRemotely) {
     TraceLog("RQ7IO Connect -- device is currently collecting remote data. We will wait a minute.");
@@ -92,32 +106,31 @@ bool DeviceInterfaceRQ7IO::PrepareFiniteCollection(Device& anyDevice,
     TraceLog("*** PrepareFiniteCollection() exiting because devHandle or rq7io == null.");
     return false;
   }
-  // Settings that make no run mustn't cost the one that the device holds.
-  if (!CountSamples(params.delta, params.duration)) return false;
+  // The run that the device holds isn't given up for one that it can't record.
+  auto request = RequestFor(params, PlanRun(*device, params));
+  if (!request) return false;
+  if (device->GetNumberOfLoggedRuns() > 0 &&
+      !CheckRequest(*device, *request, params.delta, params.duration)) {
+    return false;
+  }
   if (!ClearFiniteCollection(*device) && device->GetNumberOfLoggedRuns() > 0) {
     TraceLog(
         "*** PrepareFiniteCollection() attempted to clear data off of device, but this failed.");
     return false;
   }
   const RunSetup setup = SetUpRun(*device, params);
-  auto request = RequestFor(params, setup);
-  RQ7IOFiniteParams answer;
-  const auto send = [&] {
-    return device->Ask(RQ7IO_CMD_ID_SET_FINITE_COLLECTION_PARAMS, BytesOf(*request),
-                       BytesOf(answer));
-  };
+  request = RequestFor(params, setup);
   if (!request) return false;
-  request->checkOnly = true;
-  if (!send()) return false;
-  TraceLog("FINITE: Num %d Period %f duration: %f [%f]", answer.samples.Get(), setup.period,
-           answer.samples * setup.period, params.duration);
-  if (answer.samples < request->samples) return false;
+  const auto samples = CheckRequest(*device, *request, setup.period, params.duration);
+  if (!samples) return false;
 
-  request->checkOnly = false;
   request->remote = remote;
-  request->samples = answer.samples;
+  request->samples = *samples;
   device->CacheFiniteParams(*request);
-  if (!send()) return false;
+  RQ7IOFiniteParams answer;
+  if (!device->Ask(RQ7IO_CMD_ID_SET_FINITE_COLLECTION_PARAMS, BytesOf(*request), BytesOf(answer))) {
+    return false;
+  }
   device->UpdateFiniteCollectionStatus(Finite::FINITE_PREPARED);
   return WaitUntilArmed(*device);
 }
@@ -140,22 +153,27 @@ bool DeviceInterfaceRQ7IO::WaitUntilArmed(DeviceRQ7IO& device) {
 bool DeviceInterfaceRQ7IO::ClearFiniteCollection(Device& anyDevice) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
   if (!device) return false;
-  const Finite status = device->GetFiniteCollectionStatus();
-  if (status == Finite::FINITE_UNSUPPORTED || status == Finite::FINITE_IDLE ||
-      status == Finite::FINITE_REMOTE_LOGGING) {
-    return true;
-  }
+  return device->GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING ||
+         EraseFiniteRun(*device);
+}
+
+bool DeviceInterfaceRQ7IO::EraseFiniteRun(DeviceRQ7IO& device) {
+  const Finite status = device.GetFiniteCollectionStatus();
+  if (status == Finite::FINITE_UNSUPPORTED || status == Finite::FINITE_IDLE) return true;
   TraceLog(
       "DeviceInterfaceRQ7IO::ClearFiniteCollection() -- issuing "
       "RQ7IO_CMD_ID_CLEAR_FINITE_COLLECTION_PARAMS command.");
-  if (!device->Ask(RQ7IO_CMD_ID_CLEAR_FINITE_COLLECTION_PARAMS)) {
+  if (!device.Ask(RQ7IO_CMD_ID_CLEAR_FINITE_COLLECTION_PARAMS)) {
     TraceLog("*** Unable to clear FINITE COLLECTION PARAMS. I am disappoint.");
     return false;
   }
-  device->ResetLoggedMeasurementCount();
-  device->UpdateFiniteCollectionStatus(Finite::FINITE_IDLE);  // or reads would wait for that run
+  device.ResetLoggedMeasurementCount();
+  device.EndRemoteFiniteCollection();
+  device.UpdateFiniteCollectionStatus(Finite::FINITE_IDLE);  // or reads would wait for that run
   return true;
 }
+
+// ---- a fast run, which is read as soon as it is recorded
 
 bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
   RQ7IOFiniteStatus status;
@@ -164,10 +182,26 @@ bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
       status.state != RQ7IOFiniteStatus::kDataAvailable) {
     return false;
   }
+  device.CacheFiniteStatus(status);
   const RQ7IORetrieval all;
   if (!device.Ask(RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL, BytesOf(all))) return false;
   device.UpdateFiniteCollectionStatus(Finite::FINITE_RETRIEVING);
+  device.ExpectSamples();
   return true;
+}
+
+void DeviceInterfaceRQ7IO::EndFastRun(DeviceRQ7IO& device) {
+  const Finite status = device.GetFiniteCollectionStatus();
+  const bool isUnderWay =
+      status == Finite::FINITE_COLLECTING || status == Finite::FINITE_RETRIEVING;
+  if (!isUnderWay || !device.IsMissingSamples()) return;
+  // The device has the only whole copy, which can still be retrieved like that of a logged run.
+  if (status == Finite::FINITE_RETRIEVING &&
+      FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature)) {
+    device.Ask(RQ7IO_CMD_ID_STOP_FINITE_COLLECTION_RETRIEVAL);
+    device.UpdateFiniteCollectionStatus(Finite::FINITE_DATA_AVAILABLE);
+  }
+  device.SetError(DeviceError::REMOTE_LOGGING_RETRIEVAL_FAILED);
 }
 
 // ---- logging while the device is away
@@ -176,13 +210,24 @@ bool DeviceInterfaceRQ7IO::PrepareRemoteLogging(Device& anyDevice, const Collect
                                                 bool remote) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
   if (!device) return false;
-  if (LogsOffline(*device)) return device->PrepareOfflineCollection(params);
+  if (device->LogsOffline()) return device->PrepareOfflineCollection(params);
   const Finite status = device->GetFiniteCollectionStatus();
   if (status == Finite::FINITE_UNSUPPORTED || status == Finite::FINITE_REMOTE_LOGGING) return false;
   const ConfiguringSection section(*device);
-  return section && PrepareFiniteCollection(*device, params, remote) &&
-         StartMeasurements(*device, device->GetEnabledChannelMask()) &&
-         device->UpdateFiniteCollectionStatus(Finite::FINITE_REMOTE_LOGGING);
+  return section && PrepareFiniteCollection(*device, params, remote) && StartFiniteLogging(*device);
+}
+
+bool DeviceInterfaceRQ7IO::CanLog(Device& anyDevice, const CollectionParams& params) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  if (!device) return false;
+  if (device->LogsOffline()) return device->CanLogOffline(params);
+  return device->GetFiniteCollectionStatus() != Finite::FINITE_UNSUPPORTED &&
+         RequestFor(params, PlanRun(*device, params));
+}
+
+bool DeviceInterfaceRQ7IO::StartFiniteLogging(DeviceRQ7IO& device) {
+  return StartMeasurements(device, device.GetEnabledChannelMask()) &&
+         device.UpdateFiniteCollectionStatus(Finite::FINITE_REMOTE_LOGGING);
 }
 
 bool DeviceInterfaceRQ7IO::RetrieveRemoteData(Device& anyDevice, int run, bool deleteAfter) {
@@ -191,8 +236,10 @@ bool DeviceInterfaceRQ7IO::RetrieveRemoteData(Device& anyDevice, int run, bool d
     TraceLog("*** RetrieveRemoteData could not get RQ7IO device. Exiting with failure.");
     return false;
   }
-  if (LogsOffline(*device)) return device->RetrieveOfflineData(run, deleteAfter);
-  if (device->GetNumberOfLoggedRuns() == 0) return false;
+  // A finite run comes first: it is in the way of others.
+  if (device->GetNumberOfLoggedRuns() == 0) {
+    return device->LogsOffline() && device->RetrieveOfflineData(run, deleteAfter);
+  }
   // In any other mode the experiment would drop the run.
   if (!DeviceHost::Get()->GetTimeParams()) return false;
   const ConfiguringSection section(*device);
@@ -217,7 +264,7 @@ bool DeviceInterfaceRQ7IO::RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAft
   if (!result) return false;
   if (!deleteAfter || !result->isWhole || result->total < expected) return true;
   TraceLog("### Clearing data on device.");
-  return ClearFiniteCollection(device);
+  return HandRunOver(device) && EraseFiniteRun(device);
 }
 
 bool DeviceInterfaceRQ7IO::FetchCachedFiniteCollectionParams(DeviceRQ7IO& device) {
@@ -264,7 +311,8 @@ bool DeviceInterfaceRQ7IO::DeleteRemoteData(Device& anyDevice) {
   const ConfiguringSection section(*device);
   if (!section) return false;
   const bool holdsOfflineRun = device->GetOfflineLoggingStatus() == OfflineLoggingStatus::COMPLETED;
-  return holdsOfflineRun ? device->DeleteOfflineData() : ClearFiniteCollection(*device);
+  return holdsOfflineRun && !device->IsReservedForLoggedRun() ? device->DeleteOfflineData()
+                                                              : EraseFiniteRun(*device);
 }
 
 }  // namespace qor

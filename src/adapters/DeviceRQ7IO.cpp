@@ -1,5 +1,6 @@
 #include "src/adapters/DeviceRQ7IO.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "src/adapters/RQ7IOChannel.h"
@@ -10,6 +11,9 @@
 
 namespace qor {
 namespace {
+
+// In seconds, while the user waits for the samples of a fast run.
+constexpr double kLongestSilence = 5;
 
 const char* NameOfCommand(RQ7IOCommand command) {
   switch (command) {
@@ -182,6 +186,21 @@ void DeviceRQ7IO::ResetLoggedMeasurementCount() {
 void DeviceRQ7IO::EndRemoteFiniteCollection() {
   auto away = FiniteCollectionStatus::FINITE_REMOTE_LOGGING;
   mFiniteCollectionStatus.compare_exchange_strong(away, FiniteCollectionStatus::FINITE_IDLE);
+}
+
+void DeviceRQ7IO::ExpectSamples(double seconds) {
+  mSamplesDue = Deadline::In(seconds + kLongestSilence);
+}
+
+bool DeviceRQ7IO::IsMissingSamples() const {
+  MutexLock lock(mCacheMutex);
+  const RQ7IOFiniteParams run = mFiniteParams;
+  lock.Unlock();
+  const auto isIncomplete = [&](const DeviceChild* channel) {
+    return (channel->GetChannelMask() & run.channelMask) &&
+           static_cast<uint32_t>(channel->GetSampleCount()) < run.samples;
+  };
+  return mSamplesDue.HasPassed() && std::ranges::any_of(GetChildren(), isIncomplete);
 }
 
 }  // namespace qor

@@ -9,6 +9,7 @@
 
 #include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
 #include "src/devices/Device.h"
+#include "src/platform/Clock.h"
 #include "src/platform/Mutex.h"
 
 namespace qor {
@@ -16,6 +17,7 @@ namespace qor {
 class HXLMapParser;
 class RQ7IOChannel;
 class SensorInfo;
+struct RunSetup;
 
 // The time limit of every command, and of the wait for a device's lock.
 inline constexpr uint32_t KBW_RQ7IO_TIMEOUT_MS_DEFAULT = 8000;
@@ -90,9 +92,19 @@ class DeviceRQ7IO final : public Device {
   void ResetLoggedMeasurementCount() EXCLUDES(mCacheMutex);
   // For a new connection: a device that was sent away to log has come back.
   void EndRemoteFiniteCollection();
+  // For the device's thread, while a fast run is recorded and read: the next samples should come
+  // within that many seconds, and a few more; and whether the device still owes some.
+  void ExpectSamples(double seconds = 0);
+  bool IsMissingSamples() const EXCLUDES(mCacheMutex);
 
   // ---- offline logging: what is known of it
 
+  // Whether it logs that way at all; otherwise as a finite collection, if it can.
+  bool LogsOffline() const {
+    return GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED;
+  }
+  // Whether such a run would be what was asked for.
+  bool CanLogOffline(const CollectionParams& params) const;
   int GetNumberOfOfflineRuns() const override;
   pp::Var GetOfflineCollectionStatusDictionary() const override;
   // To be read as unsigned: all ones when no channel needs room.
@@ -121,12 +133,12 @@ class DeviceRQ7IO final : public Device {
 
   // ---- offline logging; these get hold of the device themselves
 
-  // Deletes the run that the device holds. False when it has no room for the new one.
+  // Deletes the run that the device holds, unless the new one can't be.
   bool PrepareOfflineCollection(const CollectionParams& params);
   // A device that holds a run is left alone: the parameters are that run's.
   bool UpdateOfflineChannelMask() override;
   // Ends whatever the device does, gives the experiment the run's settings, and leaves the run with
-  // the channels: whole, or not at all. True also when there is none. On the experiment's loop.
+  // the channels: whole, or not at all. False also when there is none. On the experiment's loop.
   bool RetrieveOfflineData(int run, bool deleteAfter);
 
  private:
@@ -150,6 +162,10 @@ class DeviceRQ7IO final : public Device {
                           const RQ7IOOfflineTrigger& trigger);
   bool RetrieveOfflineData(uint32_t mask, uint32_t start, uint32_t length, int timeoutMs);
 
+  // How many samples such a run has; empty when the device can't log it.
+  std::optional<uint32_t> CountOfflineSamples(const CollectionParams& params,
+                                              const RunSetup& setup) const;
+
   std::atomic<uint32_t> mDefaultChannelMask{0};
   std::atomic<bool> mHasNVM{false};
   std::atomic<uint32_t> mScratchSize{0};  // bytes
@@ -157,6 +173,8 @@ class DeviceRQ7IO final : public Device {
   // The first status of a connection settles it.
   std::atomic<uint8_t> mOfflineFeatureVersion{0};
   std::atomic<bool> mKnowsOfflineFeatureVersion{false};
+
+  Deadline mSamplesDue = Deadline::In(0);
 
   mutable Mutex mMapMutex;
   std::string mMapText GUARDED_BY(mMapMutex);

@@ -220,22 +220,36 @@ bool DeviceRQ7IO::FetchCachedOfflineCollectionParams() {
   return true;
 }
 
+std::optional<uint32_t> DeviceRQ7IO::CountOfflineSamples(const CollectionParams& params,
+                                                         const RunSetup& setup) const {
+  // Channel 0 stands for no trigger: the device would start at once.
+  const bool canTrigger = SupportsOfflineTriggering() && setup.triggerChannel.value_or(0) != 0;
+  if (params.trigger.enabled && !canTrigger) return std::nullopt;
+  const auto count =
+      CountSamples(setup.period, params.duration, std::max(params.trigger.prestore, 0));
+  const auto room = static_cast<uint32_t>(GetMaxNumberOfSamples());  // 0: it doesn't say
+  return room == 0 || count <= room ? count : std::nullopt;
+}
+
+bool DeviceRQ7IO::CanLogOffline(const CollectionParams& params) const {
+  return CountOfflineSamples(params, PlanRun(*this, params)).has_value();
+}
+
 bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {
-  // Settings that make no run mustn't cost the one that the device holds.
-  if (!CountSamples(params.delta, params.duration)) return false;
+  if (!CanLogOffline(params)) return false;
   const ConfiguringSection section(*this);
   if (!section) {
     Log(LogLevel::kError, "Failed to start configuring.");
     return false;
   }
+  // The run that the device holds is deleted last, when nothing speaks against the new one.
+  const RunSetup setup = SetUpRun(*this, params);
+  const auto requested = CountOfflineSamples(params, setup);
+  if (!requested) return false;
   if (GetNumberOfOfflineRuns() > 0 && !DeleteOfflineData()) {
     Log("%s, %d: attempted to clear data off of device, but this failed.", __func__, __LINE__);
     return false;
   }
-  const RunSetup setup = SetUpRun(*this, params);
-  const auto requested =
-      CountSamples(setup.period, params.duration, std::max(params.trigger.prestore, 0));
-  if (!requested) return false;
 
   auto request = SizedFor<RQ7IOSetOfflineParams>(mOfflineFeatureVersion);
   RQ7IOSetOfflineParams answer = request;

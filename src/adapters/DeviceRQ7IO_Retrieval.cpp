@@ -79,12 +79,11 @@ bool DeviceRQ7IO::RetrieveOfflineData(int /*run*/, bool deleteAfter) {
   const RQ7IOOfflineStatus status = GetCachedOfflineStatus();
   const bool hasRun = GetNumberOfOfflineRuns() > 0;
   if (!hasRun) Log("%s, %d: no runs recorded", __func__, __LINE__);
-  bool ok = !hasRun ||
+  bool ok = hasRun &&
             RetrieveOfflineData(status.channelMask, 0, status.currentSamples, kLongestSilenceMs);
-  // A device that says it still logs has a run, of which nothing has arrived.
-  if (ok && deleteAfter && GetOfflineLoggingStatus() != OfflineLoggingStatus::WAITING) {
+  if (ok && deleteAfter) {
     Log("%s, %d: clearing offline data", __func__, __LINE__);
-    ok = DeleteOfflineData() || !hasRun;
+    ok = HandRunOver(*this) && DeleteOfflineData();
   }
   if (!retrieval.End()) return false;
   if (!ok) Log(LogLevel::kWarning, "%s, %d: retrieval failed", __func__, __LINE__);

@@ -10,6 +10,7 @@
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RQ7IOChannel.h"
 #include "src/devices/Data.h"
+#include "src/devices/DeviceHost.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
@@ -167,18 +168,25 @@ void RawTrigger::ApplyTo(CollectionTrigger& trigger, const Sensor& sensor) const
   trigger.slope = (direction == kFalling) == (slope < 0) ? 1 : -1;
 }
 
-RunSetup SetUpRun(DeviceRQ7IO& device, const CollectionParams& params) {
+RunSetup PlanRun(const DeviceRQ7IO& device, const CollectionParams& params) {
   RunSetup setup{0, params.delta, std::nullopt, RawTrigger::From(params.trigger)};
-  for (DeviceChild* channel : device.GetChildren()) {
+  for (const DeviceChild* channel : device.GetChildren()) {
     const auto sensor = channel->GetSensor();
     if (!sensor) continue;
     setup.channelMask |= channel->GetChannelMask();
-    if (params.trigger.enabled && sensor->GetId() == params.trigger.sensor) {
-      device.GetInterface().TraceLog("Found Trigger Channel: %d [%d]", channel->GetChannel(),
-                                     sensor->GetId());
-      setup.triggerChannel = static_cast<uint8_t>(channel->GetChannel());
-      setup.trigger = RawTrigger::From(params.trigger, *sensor);
-    }
+    if (!params.trigger.enabled || sensor->GetId() != params.trigger.sensor) continue;
+    device.GetInterface().TraceLog("Found Trigger Channel: %d [%d]", channel->GetChannel(),
+                                   sensor->GetId());
+    setup.triggerChannel = static_cast<uint8_t>(channel->GetChannel());
+    setup.trigger = RawTrigger::From(params.trigger, *sensor);
+  }
+  return setup;
+}
+
+RunSetup SetUpRun(DeviceRQ7IO& device, const CollectionParams& params) {
+  RunSetup setup = PlanRun(device, params);
+  for (DeviceChild* channel : device.GetChildren()) {
+    if (!channel->GetSensor()) continue;
     if (!device.SetPeriod(channel->GetChannel(), setup.period)) {
       Log(LogLevel::kWarning, "%s, %d: Failed to set period to %f", __func__, __LINE__,
           setup.period);
@@ -212,6 +220,12 @@ PlaybackResult ReadPlayback(DeviceRQ7IO& device, const Playback& playback) {
   result.isWhole = !readers.empty() && std::ranges::all_of(readers, &ChannelReader::IsComplete);
   for (ChannelReader& reader : readers) result.total += reader.Finish();
   return result;
+}
+
+bool HandRunOver(DeviceRQ7IO& device) {
+  if (DeviceHost::Get()->TakeLoggedRun()) return true;
+  ClearRetrievedData(device);
+  return false;
 }
 
 }  // namespace qor

@@ -33,12 +33,14 @@ struct RawTrigger {
 
 struct RunSetup {
   uint32_t channelMask = 0;
-  double period = 0;                      // as the device took it
+  double period = 0;
   std::optional<uint8_t> triggerChannel;  // empty unless one of its sensors triggers
   RawTrigger trigger;
 };
 
-// Gives each channel that has a sensor the period of a run.
+// What a run takes, without a word to the device.
+RunSetup PlanRun(const DeviceRQ7IO& device, const CollectionParams& params);
+// Gives each channel that has a sensor the period of the run, and plans with what became of it.
 RunSetup SetUpRun(DeviceRQ7IO& device, const CollectionParams& params);
 
 // Enables the channels of the mask and disables the others.
@@ -63,5 +65,9 @@ struct PlaybackResult {
 // with the channels. The records' raw values are calibrated, since a data set stores them as they
 // are.
 PlaybackResult ReadPlayback(DeviceRQ7IO& device, const Playback& playback);
+
+// Gives the experiment what the channels hold. Unless that succeeds, the device's copy is the only
+// one.
+bool HandRunOver(DeviceRQ7IO& device);
 
 }  // namespace qor

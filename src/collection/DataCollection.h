@@ -79,7 +79,7 @@ class DataCollection {
   bool Start();
 
   // StopLocalRun; without a local run, ends the logging of all devices. Whether there was something
-  // to stop. The delegate has heard OnCollectionEnded once when this returns true on the loop.
+  // to stop. The delegate has heard of the end of a run that was started here.
   bool Stop();
 
   // Ends the local run and waits for its thread. True also for a run that has ended by itself and
@@ -89,6 +89,14 @@ class DataCollection {
 
   // Whether a local run is going on. Any thread.
   bool IsRunning() const { return mRunning; }
+
+  // Whether devices log a run that was started here. It ends for the client when none of them logs
+  // any more: it is complete or stopped, or has gone away with its device.
+  bool IsLogging() const { return mLogging; }
+  // Ends it without stopping the devices. The delegate hears OnCollectionEnded, unless there is
+  // none.
+  bool EndLoggedRun();
+  bool EndLoggedRunIfOver();
 
   // Asks for each sensor's value at `timestamp` (milliseconds since 1970), or for the sum or the
   // average of that many seconds from then on; OnKeepDataReady brings them. Ignored while another
@@ -153,6 +161,7 @@ class DataCollection {
 
   std::thread mThread;  // joinable from a start until the run was stopped on the loop
   std::atomic<bool> mRunning{false};
+  bool mLogging = false;
 
   // Start waits here for the thread's word, and the thread between two passes.
   Mutex mWakeMutex;

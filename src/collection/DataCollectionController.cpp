@@ -146,6 +146,7 @@ void DataCollectionController::ExperimentRestored() {
 void DataCollectionController::ExperimentClosing() {
   BeginClosing();
   mDataCollection.StopLocalRun();
+  mDataCollection.EndLoggedRun();
   StopRowThread();
   mInExperiment = false;
   const unsigned experimentId = mExperiment.GetId();
@@ -194,7 +195,11 @@ void DataCollectionController::StartDevices() {
 // They stay connected, and rest until the next experiment wakes them.
 void DataCollectionController::ReleaseDevices() {
   SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
-  const auto devices = GetDevices();
+  auto devices = GetDevices();
+  // What is being logged may be the user's only measurement.
+  std::erase_if(devices, [](const auto& device) {
+    return device->GetRunState() == DeviceRunState::REMOTE_MEASURING;
+  });
   for (const auto& device : devices) device->StopEverything(true);
   mDataCollection.Reset();
   for (const auto& device : devices) {
@@ -206,6 +211,7 @@ void DataCollectionController::ReleaseDevices() {
 
 void DataCollectionController::SuspendDevices() {
   EndLocalRun();
+  mDataCollection.EndLoggedRun();
   SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
   DismissSensors();  // their ids are about to be those of another document
 }

@@ -79,6 +79,10 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void SensorLiveSpectrum(std::shared_ptr<Sensor> sensor,
                           const std::vector<std::pair<double, double>>& points);
 
+  // ---- events of devices
+
+  void OnLoggingEnded(Device& device) override;
+
   // ---- events of a run. Measurements go into the current data set while the experiment is set up.
 
   void OnSensorData(std::shared_ptr<Sensor> sensor, const std::shared_ptr<Data>* data,
@@ -184,7 +188,11 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   bool RetrieveRemoteData(int deviceId, int runNumber, bool deleteAfterwards);
   // Moves what was fetched from the channels into the latest data set. Always true.
   bool DistributeRemoteData();
+  // See DeviceHost.
+  bool TakeLoggedRun();
   bool DeleteRemoteData(int deviceId);
+  // Whether a device can't take part in a run because of one that it has logged, or is to log.
+  bool HasLoggedRunInTheWay() const;
   // Leaves the devices that log to themselves. False when there are none.
   bool DetachRemoteDevices();
 
@@ -228,6 +236,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   bool CanSpectrumStillCome() const;
   void StopIfPending();
   void EndLocalRun();
+  void EndLoggedRunIfOver();
+  bool ImportRemoteData();
   void AfterRun();
 
   void FitColumnsToMode(StoreCollection& dataSet);

@@ -1,5 +1,6 @@
 // Runs that devices log on their own.
 
+#include <algorithm>
 #include <ctime>
 #include <exception>
 #include <map>
@@ -11,6 +12,7 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
+#include "src/devices/DeviceChild.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
@@ -87,6 +89,11 @@ void DataCollectionController::PrepareSensorColumnsForRemoteLogging() {
   }
 }
 
+bool DataCollectionController::HasLoggedRunInTheWay() const {
+  return std::ranges::any_of(mDataCollection.GetCollectionDevices(),
+                             &Device::IsReservedForLoggedRun);
+}
+
 bool DataCollectionController::PrepareRemoteLogging(const TimeGraphParams& config, int deviceId) {
   return mDataCollection.PrepareRemoteLogging(config, deviceId);
 }
@@ -108,6 +115,10 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
     return false;
   }
   if (!HasDevices()) return false;  // the sensors that would bring the run are another experiment's
+  // An empty log makes no data set. A device that still logs is stopped, and then has a run.
+  if (device->GetNumberOfLoggedRuns() == 0 && device->GetNumberOfOfflineRuns() == 0 &&
+      device->GetOfflineLoggingStatus() != OfflineLoggingStatus::WAITING)
+    return false;
   const auto dataSet = GetStoreCollection();
   if (!dataSet || dataSet->HasData()) {
     if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);
@@ -117,28 +128,48 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
                     "[" + RunLabel(device->GetOrderCode(), device->GetSerialNumber(), start) + "]");
     CreateNewDataSet(description);
   }
-  // Without its columns the run would be deleted from the device and arrive nowhere.
+  const ProgressReports progress(*device);
+  const bool isDone = mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards);
+  const bool isTaken =
+      std::ranges::none_of(device->GetChildren(), &DeviceChild::HasRemoteData) || TakeLoggedRun();
+  return isDone && isTaken;
+}
+
+bool DataCollectionController::TakeLoggedRun() {
+  // The run's own settings may have changed the columns.
   if (const auto target = GetStoreCollection();
       target && mDataCollection.GetMode() == CollectionMode::kTimeBased) {
     AddBaseColumn(*target);
     AddMissingSensorColumns(*target);
   }
-  const ProgressReports progress(*device);
-  const bool isDone = mDataCollection.RetrieveRemoteData(deviceId, runNumber, deleteAfterwards);
-  // Also after a failure: the run may have arrived, and only deleting it have gone wrong.
-  return DistributeRemoteData() && isDone;
+  return ImportRemoteData() || !mSensorAutoConnectDisabled;
 }
 
 bool DataCollectionController::DistributeRemoteData() {
+  ImportRemoteData();
+  return true;
+}
+
+bool DataCollectionController::ImportRemoteData() {
+  bool isImported = false;
   try {
     const RowReportPause pause(*this);
-    if (mDataCollection.DistributeRemoteData()) mHasCollected = true;
+    isImported = mDataCollection.DistributeRemoteData();
+    if (isImported) mHasCollected = true;
   } catch (const std::exception& error) {
     Log(LogLevel::kError, "%s", error.what());
   }
   if (const auto dataSet = GetStoreCollection())
     for (const auto& store : dataSet->GetStores()) UpdateDataForColumn(store, 0, store->GetCount());
-  return true;
+  return isImported;
+}
+
+void DataCollectionController::OnLoggingEnded(Device&) {
+  RunOnLoop(&DataCollectionController::EndLoggedRunIfOver);
+}
+
+void DataCollectionController::EndLoggedRunIfOver() {
+  mDataCollection.EndLoggedRunIfOver();
 }
 
 bool DataCollectionController::DetachRemoteDevices() {
@@ -149,11 +180,11 @@ bool DataCollectionController::DetachRemoteDevices() {
   }
   bool areAllDetached = true;
   for (const auto& device : devices) {
+    if (device->GetTransport() == DeviceTransport::USB) continue;  // it stays connected
     device->SetDelegate({});
-    if (device->GetTransport() != DeviceTransport::USB)
-      areAllDetached &= DeviceManager::Instance()->DisconnectDevice(device);
+    areAllDetached &= DeviceManager::Instance()->DisconnectDevice(device);
   }
-  if (areAllDetached) OnCollectionEnded();
+  if (areAllDetached) mDataCollection.EndLoggedRun();
   return areAllDetached;
 }
 

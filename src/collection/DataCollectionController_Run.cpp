@@ -49,18 +49,20 @@ std::map<uint32_t, double> ProcessRawEventData(const StoreCollection& dataSet,
 bool DataCollectionController::StartCollection() {
   TimeGraphParams params;
   const bool isTimeBased = mDataCollection.GetModeParams(params);
+  const bool isLogged = isTimeBased && params.remoteLogging;
+  mStopAfterSpectrum = false;
+  if (mDataCollection.IsRunning() || (isLogged && mDataCollection.IsLogging())) {
+    Log("DataCollection Already Running");
+    return true;
+  }
   if (isTimeBased && params.delta > 0) {
     Udm& udm = mExperiment.GetUdm();
     udm.SetSmallestActualDelta(udm.GetSmallerDelta(params.delta));
   }
-  mStopAfterSpectrum = false;
-  if (!mDataCollection.IsRunning()) {
-    mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
-    // An imported data set, for one, was never fitted to the mode, and would drop every sample.
-    const auto dataSet = GetDataSetToFill();
-    if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
-  }
-  const bool isLogged = isTimeBased && params.remoteLogging;
+  mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
+  // An imported data set, for one, was never fitted to the mode, and would drop every sample.
+  const auto dataSet = GetDataSetToFill();
+  if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
   if (!isLogged && HasDevices()) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
@@ -74,6 +76,7 @@ bool DataCollectionController::StartCollection() {
   }
   // Once more, for the devices that the client had not prepared.
   if (isLogged) PrepareSensorColumnsForRemoteLogging();
+  if (!isLogged) mDataCollection.EndLoggedRun();  // its devices log on
   Log("Collecting Measurements…");
   mHasCollected = true;
   mExperiment.ReportAgeOnce(true);

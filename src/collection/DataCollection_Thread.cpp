@@ -53,8 +53,10 @@ bool DataCollection::Start() {
   SaveSettings(false);
   // Prepare does nothing during a run, and that run may have ended by itself since.
   if (mThread.joinable() && !Prepare()) return false;
-  if (TimeGraphParams params; GetModeParams(params) && params.remoteLogging)
-    return SensorWorld::Instance()->StartRemoteCollection();
+  if (TimeGraphParams params; GetModeParams(params) && params.remoteLogging) {
+    mLogging = SensorWorld::Instance()->StartRemoteCollection();
+    return mLogging;
+  }
 
   MutexLock lock(mWakeMutex);
   mThreadStartOk.reset();
@@ -69,9 +71,18 @@ bool DataCollection::Start() {
 
 bool DataCollection::Stop() {
   if (StopLocalRun()) return true;
-  if (!SensorWorld::Instance()->StopRemoteCollection()) return false;
+  const bool stopped = SensorWorld::Instance()->StopRemoteCollection();
+  return EndLoggedRunIfOver() || stopped;
+}
+
+bool DataCollection::EndLoggedRun() {
+  if (!std::exchange(mLogging, false)) return false;
   OrNobody(mDelegate.Lock())->OnCollectionEnded();
   return true;
+}
+
+bool DataCollection::EndLoggedRunIfOver() {
+  return SensorWorld::Instance()->GetRemoteLoggingDevices().empty() && EndLoggedRun();
 }
 
 bool DataCollection::StopLocalRun() {

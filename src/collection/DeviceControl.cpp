@@ -328,7 +328,8 @@ void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
   params.Set("errorCode", static_cast<int32_t>(error));
   Notify("device-error", params);
 
-  if (error == DeviceError::BUFFER_OVERFLOW || error == DeviceError::DROPPED_MEASUREMENT) {
+  if (error == DeviceError::BUFFER_OVERFLOW || error == DeviceError::DROPPED_MEASUREMENT ||
+      error == DeviceError::REMOTE_LOGGING_RETRIEVAL_FAILED) {
     Log("Don't disconnect just because of an communication error.");
     device.SetError(DeviceError::NONE);
   } else if (const auto owned = device.weak_from_this().lock();

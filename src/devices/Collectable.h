@@ -22,6 +22,11 @@ class FiniteCollectable {
   virtual void ClearFiniteCaches() {}
 
   FiniteCollectionStatus GetFiniteCollectionStatus() const { return mFiniteCollectionStatus; }
+  // Whether it holds a finite run, or is about to be sent away for one: measuring would cost it.
+  bool IsReservedForLoggedRun() const {
+    return GetNumberOfLoggedRuns() > 0 ||
+           mFiniteCollectionStatus == FiniteCollectionStatus::FINITE_REMOTE_LOGGING;
+  }
   // Only the first call counts; the others answer false.
   bool EnableFiniteCollections(bool supported);
   bool UpdateFiniteCollectionStatus(FiniteCollectionStatus to);

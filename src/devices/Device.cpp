@@ -90,6 +90,12 @@ uint32_t Device::GetExperimentId() const {
   return DeviceHost::Get()->GetExperimentId();
 }
 
+void Device::SetDelegate(std::weak_ptr<DeviceDelegate> delegate) {
+  const bool hears = !delegate.expired();
+  mDelegate.Set(std::move(delegate));
+  if (hears) mError = DeviceError::NONE;
+}
+
 void Device::SetError(DeviceError error) {
   if (mError.exchange(error) != DeviceError::NONE || error == DeviceError::NONE) return;
   if (WouldLog()) Log("Device [" + mName + "] Error: " + toString(error));
@@ -119,6 +125,11 @@ void Device::ReportInfoChanged() {
 void Device::ReportToHost() {
   if (const auto self = weak_from_this().lock())
     Contained("UpdateDevice", [&] { DeviceHost::Get()->UpdateDevice(self); });
+}
+
+void Device::ReportLoggingEnd() {
+  if (const auto delegate = mDelegate.Lock())
+    Contained(__func__, [&] { delegate->OnLoggingEnded(*this); });
 }
 
 void Device::ForgetConnection() {

@@ -145,7 +145,8 @@ class Device : public FiniteCollectable,
   // Waits a second at most, and not while anybody waits for the device. 0 when no id came.
   uint32_t WaitForSourceId() const;
 
-  void SetDelegate(std::weak_ptr<DeviceDelegate> delegate) { mDelegate.Set(std::move(delegate)); }
+  // An error that an earlier delegate has heard of, or nobody, is forgotten.
+  void SetDelegate(std::weak_ptr<DeviceDelegate> delegate);
   // The delegate hears only of an error that follows NONE.
   void SetError(DeviceError error);
   DeviceError GetError() const { return mError; }
@@ -358,6 +359,7 @@ class Device : public FiniteCollectable,
 
   void ReportInfoChanged();
   void ReportToHost();
+  void ReportLoggingEnd();
   void ForgetConnection() EXCLUDES(mMutex);
   std::vector<int> GetMonitoredAttributes() const EXCLUDES(mMutex);
   std::vector<std::shared_ptr<CalibrationProcess>> GetAllCalibrationProcesses() const

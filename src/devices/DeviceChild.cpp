@@ -232,6 +232,11 @@ std::vector<std::shared_ptr<Data>> DeviceChild::GetRemoteData() const {
   return mRemoteData;
 }
 
+bool DeviceChild::HasRemoteData() const {
+  MutexLock lock(mMutex);
+  return !mRemoteData.empty();
+}
+
 void DeviceChild::SetRemoteData(std::vector<std::shared_ptr<Data>> records) {
   MutexLock lock(mMutex);
   mRemoteData.swap(records);

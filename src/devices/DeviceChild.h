@@ -124,6 +124,7 @@ class DeviceChild {
   // ---- what the device logged on its own
 
   std::vector<std::shared_ptr<Data>> GetRemoteData() const EXCLUDES(mMutex);
+  bool HasRemoteData() const EXCLUDES(mMutex);
   void SetRemoteData(std::vector<std::shared_ptr<Data>> records) EXCLUDES(mMutex);
   // The data model's view of it, which keeps the device alive: don't store it. Null as for Share.
   std::shared_ptr<RemoteLog> GetRemoteLog();

@@ -53,6 +53,9 @@ class DeviceHost {
   virtual void SensorPropertiesChanged(std::shared_ptr<Sensor>) {}
   virtual std::optional<TimeGraphParams> GetTimeParams() const { return std::nullopt; }
   virtual bool SetTimeParams(const TimeGraphParams&) { return false; }
+  // Moves what the channels hold of a run into the latest data set. False when no sensor is there,
+  // or on its way, to bring it.
+  virtual bool TakeLoggedRun() { return false; }
 };
 
 }  // namespace qor

@@ -128,8 +128,11 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
 
   // ---- logging on the device; called on the loop, outside any section
 
+  // Whether the device could record such a run, whatever it holds now.
+  virtual bool CanLog(Device&, const CollectionParams&) { return false; }
   virtual bool PrepareRemoteLogging(Device&, const CollectionParams&, bool) { return false; }
-  // Leaves the run with each channel (DeviceChild::SetRemoteData).
+  // Leaves the run with each channel (DeviceChild::SetRemoteData), and deletes the device's copy
+  // only when DeviceHost::TakeLoggedRun has taken it from there.
   virtual bool RetrieveRemoteData(Device&, int /*run*/, bool /*deleteAfter*/) { return false; }
   virtual bool DeleteRemoteData(Device&) { return false; }
 

@@ -125,6 +125,7 @@ void DeviceRunner::RunConnected() {
         break;
     }
     ReturnToIdle();
+    if (request->state == REMOTE_MEASURING) mDevice.ReportLoggingEnd();
   }
 }
 
@@ -330,8 +331,10 @@ void DeviceRunner::RunCalibrationStep(const std::shared_ptr<CalibrationProcess>&
 
 // ---- logging on the device
 
+// A finite run is logged once the device has been disconnected.
 bool DeviceRunner::IsLogging() const {
-  return mDevice.GetOfflineLoggingStatus() == OfflineLoggingStatus::WAITING;
+  return mDevice.GetOfflineLoggingStatus() == OfflineLoggingStatus::WAITING ||
+         mDevice.GetFiniteCollectionStatus() == FiniteCollectionStatus::FINITE_REMOTE_LOGGING;
 }
 
 void DeviceRunner::RunConnected_REMOTE_CHECK(DeviceReader& reader) {

@@ -72,6 +72,11 @@ class ExperimentDevices final : public DeviceHost {
     const auto controller = FindController();
     return controller && controller->SetParams(params);
   }
+
+  bool TakeLoggedRun() override {
+    const auto controller = FindController();
+    return controller && controller->TakeLoggedRun();
+  }
 };
 
 }  // namespace

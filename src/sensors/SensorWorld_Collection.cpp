@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "src/devices/Device.h"
+#include "src/devices/DeviceInterface.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
@@ -48,8 +49,17 @@ bool SensorWorld::PrepareForCollection(const Devices& devices, const CollectionP
     MutexLock lock(mMutex);
     std::erase(mCollectionDevices, device);
   }
+  const auto canLog = [&](const auto& device) {
+    return device && device->GetInterface().CanLog(*device, params);
+  };
+  // Asked first: to prepare one for logging costs the run that it holds.
+  if (params.remoteLogging && !std::ranges::all_of(devices, canLog)) return false;
   for (const auto& device : devices) {
-    if (!device || !device->ReadyForCollection() || !device->PrepareForCollection(params)) continue;
+    if (!device || !device->ReadyForCollection() || !device->PrepareForCollection(params)) {
+      if (!params.remoteLogging) continue;
+      CancelCollection();
+      return false;
+    }
     MutexLock lock(mMutex);
     if (!Contains(mCollectionDevices, device)) mCollectionDevices.push_back(device);
   }

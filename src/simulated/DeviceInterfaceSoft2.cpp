@@ -168,6 +168,10 @@ int DeviceInterfaceSoft2::GetMeasurements(DeviceChild& channel, std::shared_ptr<
   return Simulated(channel.GetDevice()).GetMeasurements(channel, records, max);
 }
 
+bool DeviceInterfaceSoft2::CanLog(Device& device, const CollectionParams& params) {
+  return device.GetOfflineLoggingStatus() == OfflineLoggingStatus::READY && !params.trigger.enabled;
+}
+
 bool DeviceInterfaceSoft2::PrepareRemoteLogging(Device& device, const CollectionParams& params,
                                                 bool) {
   return Simulated(device).PrepareOfflineCollection(params);

@@ -45,6 +45,8 @@ class DeviceInterfaceSoft2 : public SimulatedDriver, public DeviceSimulator {
   bool StopCollection(Device& device) override;
   int GetMeasurements(DeviceChild& channel, std::shared_ptr<Data>* records, int max) override;
 
+  // Only a device that is prepared.
+  bool CanLog(Device& device, const CollectionParams& params) override;
   bool PrepareRemoteLogging(Device& device, const CollectionParams& params, bool) override;
   bool RetrieveRemoteData(Device& device, int run, bool deleteAfter) override;
   bool DeleteRemoteData(Device& device) override;

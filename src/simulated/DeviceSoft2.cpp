@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "src/devices/DeviceHost.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
 #include "src/sensors/SensorInfo.h"
@@ -61,9 +62,8 @@ void DeviceSoft2::Unfreeze() {
 
 bool DeviceSoft2::StartCollecting() {
   mStartTime = Clock::Seconds();
-  if (GetOfflineLoggingStatus() != OfflineLoggingStatus::READY ||
-      GetCollectionParams().mode == CollectionMode::kLiveReadouts)
-    return true;
+  if (!GetCollectionParams().remoteLogging) return true;
+  if (GetOfflineLoggingStatus() != OfflineLoggingStatus::READY) return false;
   for (Soft2Channel* channel : Channels()) channel->StartLogging();
   return MoveTo(OfflineLoggingStatus::WAITING);
 }
@@ -85,14 +85,19 @@ bool DeviceSoft2::MoveTo(OfflineLoggingStatus status) {
 }
 
 bool DeviceSoft2::PrepareOfflineCollection(const CollectionParams& params) {
+  if (params.trigger.enabled || !MoveTo(OfflineLoggingStatus::READY)) return false;
   mLoggingPeriod = params.delta;
-  MoveTo(OfflineLoggingStatus::READY);
-  return true;
+  return DeleteOfflineData();
+}
+
+int DeviceSoft2::GetNumberOfOfflineRuns() const {
+  return std::ranges::any_of(Channels(), &Soft2Channel::CountLoggedSamples);
 }
 
 bool DeviceSoft2::RetrieveOfflineData(bool deleteAfter) {
+  if (GetNumberOfOfflineRuns() == 0) return false;
   RetrieveOfflineData(std::numeric_limits<uint32_t>::max(), Soft2Channel::kMaxLoggedSamples);
-  return !deleteAfter || DeleteOfflineData();
+  return !deleteAfter || (DeviceHost::Get()->TakeLoggedRun() && DeleteOfflineData());
 }
 
 bool DeviceSoft2::RetrieveOfflineData(uint32_t channelMask, size_t count) {

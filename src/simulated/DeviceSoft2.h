@@ -33,17 +33,18 @@ class DeviceSoft2 : public Device {
   void Freeze(int index);
   void Unfreeze();
 
-  // A device that is ready to log does so instead of measuring live, unless only live readouts are
-  // started. Stopping completes the log.
+  // With remoteLogging a device that is ready for it logs instead of measuring live; false when it
+  // isn't ready. Stopping completes the log.
   bool StartCollecting();
   bool StopCollecting();
   int GetMeasurements(DeviceChild& channel, std::shared_ptr<Data>* out, int max);
 
-  // ---- logging on the device. What is logged stays until it is deleted.
+  // ---- logging on the device. What is logged stays until it is deleted, or the next run prepared.
 
-  // Makes a device that can log ready for it. Always true, like the three below.
+  // False for a device that can't log, or has started to, and for a run with a trigger.
   bool PrepareOfflineCollection(const CollectionParams& params);
-  // Gives each channel its log as remote data.
+  int GetNumberOfOfflineRuns() const override;
+  // Gives each channel its log as remote data. False when nothing is logged.
   bool RetrieveOfflineData(bool deleteAfter);
   // The same with `count` samples at most for the channels of the mask, and none for the others.
   bool RetrieveOfflineData(uint32_t channelMask, size_t count);

@@ -259,8 +259,8 @@ TEST_F(NewerDriver, AFiniteRunOnTheDeviceCountsOnlyWithItsFlag) {
   ASSERT_TRUE(Connect());
   EXPECT_EQ(device->GetNumberOfLoggedRuns(), 1);
   firmware->ForgetCommands();
-  EXPECT_TRUE(device->PrepareInterfaceForCollection() && device->StartInterfaceCollection() &&
-              device->StopInterfaceCollection());
+  EXPECT_FALSE(device->PrepareInterfaceForCollection());
+  EXPECT_TRUE(device->StartInterfaceCollection() && device->StopInterfaceCollection());
   EXPECT_THAT(firmware->Codes(), IsEmpty()) << "the run must stay as it is";
 
   firmware->On(0x38, [](const Bytes&) {

@@ -202,6 +202,7 @@ class LoggingDevice : public FakeDevice {
  public:
   using FakeDevice::FakeDevice;
   int GetMaxNumberOfSamples() const override { return capacity; }
+  int GetNumberOfOfflineRuns() const override { return 1; }
   int capacity = 0;
 };
 
@@ -225,8 +226,12 @@ TEST_F(FakeDevices, LogNoMoreThanTheyCanHold) {
 }
 
 TEST_F(FakeDevices, ReportTheProgressOfARetrievalAndNameItsDataSet) {
-  const auto device = Make("HXL-A", DeviceType::FEN_DIRECT);
-  device->UpdateInfo([](DeviceInfo& info) { info.serialNumber = "7"; });
+  const auto device = Device::Create<LoggingDevice>(DeviceType::FEN_DIRECT, "logger", *driver);
+  device->AddChannel(Entry("Potential"));
+  device->UpdateInfo([](DeviceInfo& info) {
+    info.orderCode = "HXL-A";
+    info.serialNumber = "7";
+  });
   device->SetOfflineStartTime(1'700'000'000'000);
   const auto request = Json(R"({"deviceId": $, "runNumber": 0})", PlugAndWait(device));
   driver->On("RetrieveRemoteData", [](Device& logger) {

@@ -178,8 +178,12 @@ TEST_F(Simulation, ASecondStartLeavesTheRunAlone) {
   Start(session);
   Clock::Advance(30);
   session.WaitForValues("Temperature", 60);
-  CollectAtOnce(session, 30);
+  session.Call("start-measurements");
+  Clock::Advance(30);
+  session.WaitFor("complete-collection");
+  session.Stop();
   EXPECT_THAT(session.Values("Time"), Near(Steps(121, 0.5)));
+  EXPECT_THAT(session.Heard("collection-started"), SizeIs(1));
 }
 
 TEST_F(Simulation, NoSampleOfALongRunIsLost) {

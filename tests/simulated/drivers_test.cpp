@@ -1,4 +1,4 @@
-// The simulated drivers as a device's thread uses them, without that thread and on a held clock.
+// The simulated drivers as a device's thread uses them, mostly without it, and on a held clock.
 
 #include <gmock/gmock.h>
 
@@ -16,6 +16,7 @@
 #include "src/host/NaClJSON.h"
 #include "src/platform/Clock.h"
 #include "src/sensors/HXLMapParser.h"
+#include "src/sensors/Sensor.h"
 #include "src/sensors/SensorInfo.h"
 #include "src/simulated/DeviceInterfaceSoft.h"
 #include "src/simulated/DeviceInterfaceSoft2.h"
@@ -174,8 +175,19 @@ struct Configurable : Simulated<DeviceInterfaceSoft2> {
   static pp::Var Status(const Device& device, const char* key) {
     return pp::VarDictionary(device.GetOfflineCollectionStatusDictionary()).Get(key);
   }
-  std::vector<double> Retrieve(Device& device, bool deleteAfter = false) {
-    EXPECT_TRUE(driver->RetrieveRemoteData(device, 0, deleteAfter));
+  // On the device's own thread, which alone knows that this is no live run.
+  void StartLogging(Device& device, double period) {
+    CollectionParams params;
+    params.delta = period;
+    params.remoteLogging = true;
+    EXPECT_TRUE(driver->PrepareRemoteLogging(device, params, true));
+    ASSERT_TRUE(device.Connect(true));
+    DeviceChild& channel = *device.GetChildren()[0];
+    channel.AttachSensor(std::make_shared<Sensor>(SensorInfo::CopyOf(channel.GetSensorInfo()), 0));
+    EXPECT_TRUE(device.PrepareForCollection(params) && device.StartRemoteMeasuring(true));
+  }
+  std::vector<double> Retrieve(Device& device) {
+    EXPECT_TRUE(driver->RetrieveRemoteData(device, 0, false));
     return Field(device.GetChildren()[0]->GetRemoteData(), &Data::rawValue);
   }
 };
@@ -255,8 +267,7 @@ TEST_F(Configurable, AFrozenDeviceRepeatsOneValueAndCatchesUpAfterwards) {
 
 TEST_F(Configurable, APreparedDeviceLogsInsteadOfMeasuringLive) {
   const auto device = AddCounter();
-  EXPECT_TRUE(driver->PrepareRemoteLogging(*device, {}, true));
-  Start(*device, 1);
+  StartLogging(*device, 1);
   EXPECT_EQ(Status(*device, "offlineStatus").AsString(), "waiting");
   Clock::Advance(2.5);
   EXPECT_THAT(Times(*device), IsEmpty());
@@ -269,16 +280,16 @@ TEST_F(Configurable, APreparedDeviceLogsInsteadOfMeasuringLive) {
   EXPECT_EQ(Status(*device, "offlineStatus").AsString(), "completed");
   EXPECT_EQ(Status(*device, "totalNumSamples").AsInt(), 8191);
 
+  EXPECT_FALSE(driver->RetrieveRemoteData(*device, 0, true)) << "there is no experiment to take it";
   EXPECT_THAT(Retrieve(*device), ElementsAre(0, 1, 2, 1, 1));
-  EXPECT_THAT(Retrieve(*device, true), SizeIs(5));
-  EXPECT_THAT(Retrieve(*device), IsEmpty());
+  EXPECT_TRUE(driver->DeleteRemoteData(*device));
+  EXPECT_FALSE(driver->RetrieveRemoteData(*device, 0, false));
 }
 
 TEST_F(Configurable, ALogHasAnEndWhateverThePeriod) {
   for (const auto& [period, logged] : {std::pair(1e-9, 1'000'000), {0.0, 0}}) {
     const auto device = AddCounter();
-    driver->PrepareRemoteLogging(*device, {}, true);
-    Start(*device, period);
+    StartLogging(*device, period);
     Clock::Advance(60);
     EXPECT_EQ(Status(*device, "currentNumSamples").AsInt(), logged);
   }

@@ -196,6 +196,7 @@ class FakeDriver : public DeviceInterface {
                : -1;
   }
 
+  bool CanLog(Device& device, const CollectionParams&) override { return Do(__func__, device); }
   bool PrepareRemoteLogging(Device& device, const CollectionParams&, bool) override {
     return Do(__func__, device);
   }

@@ -1,0 +1,207 @@
+// Runs that a newer device records by itself, under a careless user: they are lost neither in a
+// device nor in silence, and each start has its end.
+
+#include <gmock/gmock.h>
+
+#include <functional>
+#include <random>
+
+#include "src/host/NaClJSON.h"
+#include "tests/module/RecordingDevices.h"
+#include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
+
+namespace qor::testing {
+namespace {
+
+using ::testing::Contains;
+using ::testing::IsEmpty;
+using ::testing::Not;
+using ::testing::SizeIs;
+
+constexpr char kNotStarted[] = "-32000 Could not start collection.";
+
+// ---- the device's copy
+
+TEST_F(OfflineRuns, ASetUpThatIsRefusedCostsNothing) {
+  state = kCompleted;
+  Plug();
+  const auto foreign =
+      Json(R"({"enabled": true, "prestore": 0, "sensor": 999, "slope": 1, "threshold": 1})");
+  for (const auto& config :
+       {Logging(0.001, 10), Logging(0, 10), Logging(1e-12, 10), Logging(0.5, -1),
+        Logging(0.5, 10, Trigger(5000, 4)), Logging(0.5, 10, foreign)}) {
+    SCOPED_TRACE(NaClJSON::ToJSON(config));
+    EXPECT_NE(Prepare(config), "");
+    session.SetTimes(0, 0, config);
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kNotStarted);
+  }
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(21, 0, 0.5);
+  EXPECT_EQ(Retrieve(true), kRetrievalFailed) << "the log is empty";
+  EXPECT_THAT(session.Heard("dw:data-set-added"), SizeIs(1));
+}
+
+TEST_F(FiniteRuns, ASetUpThatIsRefusedCostsNothing) {
+  LogWhileAway();
+  room = 1000;
+  for (const auto& config : {Logging(0.001, 10), Logging(0, 10)}) {
+    EXPECT_NE(Prepare(config), "");
+    session.SetTimes(0, 0, config);
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+  }
+  EXPECT_EQ(samples, 51u);
+  EXPECT_EQ(state, kDone);
+  EXPECT_EQ(Prepare(Logging(0.1, 1)), "") << "the next run takes its place";
+}
+
+TEST_F(FiniteRuns, NoOtherRunTakesThePlaceOfOneThatWaits) {
+  Plug();
+  ASSERT_EQ(Prepare(Logging(0.1, 3.95)), "");
+  const auto expectRefusal = [&] {
+    for (const double delta : {0.001, 0.1}) {
+      session.SetTimes(delta, 1);
+      EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+    }
+  };
+  expectRefusal();  // the device is to be sent away
+  Unplug();
+  Plug();
+  expectRefusal();
+  EXPECT_EQ(state, kDone);
+  session.Call("delete-logged-data", ForDevice());
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  ExpectRun(3, 0, 0.5);
+}
+
+TEST_F(FiniteRuns, ALoggedRunThatIsNotWantedAnyMoreCanBeDeletedBeforeItBegins) {
+  Plug();
+  ASSERT_EQ(Prepare(Logging(0.1, 3.95)), "");
+  session.Call("delete-logged-data", ForDevice());
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  ExpectRun(3, 0, 0.5);
+}
+
+// ---- handing a fast run over
+
+class HandOvers : public FiniteRuns {
+ protected:
+  HandOvers() { firmware->On(0x39, Reply{}); }
+
+  // Starts a run of 1,001 samples; the test plays its hand-over.
+  void Record() {
+    Plug();
+    session.SetTimes(0.001, 1);
+    session.Call("start-measurements");
+    ASSERT_TRUE(firmware->WaitFor(0x39));
+  }
+  // One of four shares, of 250 samples or so.
+  void HandOver(size_t share) {
+    const std::vector<Bytes> packets = Samples(1001);
+    const size_t half = packets.size() / 2, end = half * (share + 1) / 4;
+    for (size_t i = half * share / 4; i < end; ++i)
+      firmware->SendPackets({packets[i], packets[half + i]});
+    session.WaitForValues("Tilt", std::min<size_t>(end * 61, 1001));
+  }
+  void ExpectToRetrieveIt() {
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+    PlayBack(1001);
+    EXPECT_EQ(Retrieve(true), "");
+    EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+    EXPECT_EQ(state, kIdle);
+  }
+};
+
+TEST_F(HandOvers, LastAsLongAsSamplesCome) {
+  Record();
+  for (size_t share = 0; share < 4; ++share) {
+    HandOver(share);
+    if (share < 3) Clock::Advance(8);
+  }
+  session.WaitFor("complete-collection");
+  session.Stop();
+  ExpectRun(1001, 0, 0.001);
+  EXPECT_THAT(session.Heard("device-error"), IsEmpty());
+}
+
+TEST_F(HandOvers, EndWithAnErrorWhenTheyStandStill) {
+  Record();
+  HandOver(0);
+  Clock::Advance(11);
+  session.WaitFor("collection-ended");
+  EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(),
+            "Remote Logging Data Retrieval Failed");
+  EXPECT_THAT(session.Heard("complete-collection"), IsEmpty());
+  ExpectToRetrieveIt();
+}
+
+TEST_F(HandOvers, CanBeRepeatedAfterTheDeviceWasUnplugged) {
+  Record();
+  HandOver(0);
+  Unplug();
+  session.WaitFor("collection-ended");
+  Plug();
+  ExpectToRetrieveIt();
+}
+
+TEST_F(FiniteRuns, ARunWithoutAnEndIsNotRecorded) {
+  Plug();
+  session.SetTimes(0.001, 1, Json(R"({"continuous": true})"));
+  session.Call("start-measurements");
+  session.WaitForValues("Pull", 3);
+  session.Stop();
+  EXPECT_THAT(firmware->Codes(), Not(Contains(0x35)));
+}
+
+// ---- what starts and ends
+
+TEST_F(OfflineRuns, EachStartHasOneEnd) {
+  const std::pair<const char*, std::function<void()>> kCases[] = {
+      {"stopped", [] {}},
+      {"completed",
+       [&] {
+         Complete();
+         session.WaitFor("collection-ended");
+       }},
+      {"detached", [&] { session.Call("detach-remote-devices"); }},
+      {"started again", [&] { session.Call("start-measurements"); }},
+      {"retrieved", [&] { EXPECT_EQ(Retrieve(true), ""); }},
+      {"unplugged for a moment",
+       [&] {
+         Unplug();
+         Plug();
+       }},
+      {"completed while away", [&] { ComeBackWithRun(); }},
+      {"devices lent to another experiment",
+       [&] {
+         const int own = session.GetExperimentId();
+         session.Open();
+         session.Close();
+         session.SetExperimentId(own);
+       }},
+      {"closed",
+       [&] {
+         session.Close();
+         session.Open();
+       }},
+  };
+  for (const auto& [name, happen] : kCases) {
+    SCOPED_TRACE(name);
+    MakeLogger();
+    state = kNotSetUp;
+    Plug();
+    const size_t before = session.Heard("collection-ended").size();
+    Start(Logging(0.5, 10));
+    happen();
+    session.Call("stop-measurements");
+    session.Call("stop-measurements");
+    EXPECT_THAT(session.Heard("collection-ended"), SizeIs(before + 1));
+    EXPECT_THAT(session.Heard("collection-started"), SizeIs(before + 1));
+    Unplug();
+  }
+}
+
+}  // namespace
+}  // namespace qor::testing
