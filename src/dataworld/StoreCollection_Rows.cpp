@@ -351,7 +351,7 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
                                  bool quiet) {
   if (!store || !store->CanReach(values)) return false;
   const uint32_t formerCells = store->GetCount();
-  CalcCellChanges written;
+  std::vector<uint32_t> rows;
   const bool done = std::ranges::all_of(values, [&](const auto& cell) {
     const auto row = static_cast<uint32_t>(cell.first);
     const pp::Var& value = cell.second;
@@ -360,10 +360,13 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
           value.DebugString().c_str());
       return false;
     }
-    written.AddBlock(row, row);
+    rows.push_back(row);
     return true;
   });
-  if (written.GetRowCount() && !quiet) store->SignalUpdated();
+  if (!rows.empty() && !quiet) store->SignalUpdated();
+  std::ranges::sort(rows);  // blocks that come in any order are slow to gather
+  CalcCellChanges written;
+  for (const uint32_t row : rows) written.AddBlock(row, row);
   for (const auto& [firstRow, lastRow] : written.GetBlocks()) {
     const auto first = static_cast<uint32_t>(firstRow);
     const auto end = static_cast<uint32_t>(lastRow + 1);
