@@ -120,11 +120,18 @@ int FenIO_Sensor_GetNumMeasurementsAvailable(FENIO_SENSOR_HANDLE handle) {
 }
 
 int FenIO_Sensor_ReadRawMeasurements(FENIO_SENSOR_HANDLE handle, int32_t* values, int maximum) {
+  return FenIO_Sensor_ReadNumberedMeasurements(handle, values, nullptr, maximum);
+}
+
+int FenIO_Sensor_ReadNumberedMeasurements(FENIO_SENSOR_HANDLE handle, int32_t* values,
+                                          int32_t* numbers, int maximum) {
+  using Measurement = GVantleBaseDevice::Measurement;
   const CheckedSensor sensor(handle);
   if (!sensor || (!values && maximum > 0)) return 0;
-  const std::vector<int32_t> taken = sensor->Device().ReadRawMeasurements(maximum);
+  const std::vector<Measurement> taken = sensor->Device().ReadRawMeasurements(maximum);
   if (maximum < 1) return 0;
-  std::ranges::copy(taken, values);
+  std::ranges::transform(taken, values, &Measurement::raw);
+  if (numbers) std::ranges::transform(taken, numbers, &Measurement::number);
   return taken.size();
 }
 

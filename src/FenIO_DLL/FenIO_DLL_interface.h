@@ -96,10 +96,13 @@ double FenIO_Sensor_GetMeasurementTickInSeconds(FENIO_SENSOR_HANDLE handle);
 double FenIO_Sensor_GetMinimumMeasurementPeriod(FENIO_SENSOR_HANDLE handle);
 double FenIO_Sensor_GetMaximumMeasurementPeriod(FENIO_SENSOR_HANDLE handle);
 
-// These five answer 0 for failure.
+// These six answer 0 for failure.
 int FenIO_Sensor_GetNumMeasurementsAvailable(FENIO_SENSOR_HANDLE handle);
 // Takes the oldest values and returns how many. A negative maximum drops all that wait.
 int FenIO_Sensor_ReadRawMeasurements(FENIO_SENSOR_HANDLE handle, int32_t* values, int maximum);
+// The same, with the number of each value since they were cleared. One that is lost is left out.
+int FenIO_Sensor_ReadNumberedMeasurements(FENIO_SENSOR_HANDLE handle, int32_t* values,
+                                          int32_t* numbers, int maximum);
 // Drops the older ones.
 int32_t FenIO_Sensor_GetLatestRawMeasurement(FENIO_SENSOR_HANDLE handle);
 // For the motion detector, metres.

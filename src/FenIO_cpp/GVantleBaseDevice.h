@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "src/FenIO_cpp/GDeviceIO.h"
+#include "src/FenIO_cpp/PacketOrder.h"
 #include "src/FenIO_cpp/VantleCommands.h"
 #include "src/platform/Clock.h"
 #include "src/sdk_shared/GCircularBuffer.h"
@@ -116,12 +117,18 @@ class GVantleBaseDevice : public GDeviceIO {
 
   int MeasurementsAvailable();
 
+  struct Measurement {
+    int32_t raw;
+    int32_t number;  // in its run, from 0 on; that of a lost one is left out
+  };
+
   // Takes up to so many of the oldest values; all of them for a negative number.
-  std::vector<int32_t> ReadRawMeasurements(int maximum);
+  std::vector<Measurement> ReadRawMeasurements(int maximum);
 
   // Takes all values that wait and returns the newest one that was ever taken.
   int32_t GetLatestRawMeasurement();
 
+  // The next one begins a run.
   void ClearMeasurements();
 
   // `calibrate` asks for the correction that the device itself stores, if it has one.
@@ -153,7 +160,7 @@ class GVantleBaseDevice : public GDeviceIO {
   // Passes over all other answers. The data are one byte, also when the device says that it failed.
   int GetInitCmdResponse(Response& response, TimeLimit limit);
 
-  virtual void DecodeMeasurements(const Packet& packet, std::deque<int32_t>& values) const;
+  virtual std::vector<int32_t> DecodeMeasurements(const Packet& packet) const;
 
   bool mMeasurementsRunning = false;
   bool mCommunicationFailed = false;
@@ -166,7 +173,8 @@ class GVantleBaseDevice : public GDeviceIO {
 
   const Product& mProduct;
   CommandStatus mStatus;
-  std::deque<int32_t> mMeasurements;  // out of their packets, not yet taken
+  PacketOrder mPacketOrder;
+  std::deque<Measurement> mMeasurements;  // out of their packets, not yet taken
   int32_t mLastRawMeasurement = 0;
   std::unique_ptr<sdk_shared::GCircularBuffer> mInputTrace;
   std::unique_ptr<sdk_shared::GCircularBuffer> mOutputTrace;

@@ -25,10 +25,12 @@ int32_t NearestTicks(double period, double tick) {
 
 }  // namespace
 
-void GVantleBaseDevice::DecodeMeasurements(const Packet& packet,
-                                           std::deque<int32_t>& values) const {
-  const int count = std::min(packet[0] & kValueCountMask, kValuesPerPacket);
-  for (int i = 0; i < count; ++i) values.push_back(LoadLittleEndian<int16_t>(&packet[2 + 2 * i]));
+std::vector<int32_t> GVantleBaseDevice::DecodeMeasurements(const Packet& packet) const {
+  std::vector<int32_t> values(std::min(packet[0] & kValueCountMask, kValuesPerPacket));
+  for (size_t i = 0; i < values.size(); ++i) {
+    values[i] = LoadLittleEndian<int16_t>(&packet[2 + 2 * i]);
+  }
+  return values;
 }
 
 // Packets hold different numbers of values, so only unpacking them tells how many there are.
@@ -36,18 +38,21 @@ int GVantleBaseDevice::MeasurementsAvailable() {
   if (mMeasurements.size() < kMostDecodedValues) {
     for (const Packet& packet : OSReadMeasurementPackets()) {
       if (mInputTrace) mInputTrace->AddBytes(packet.data(), packet.size());
-      DecodeMeasurements(packet, mMeasurements);
+      const std::vector<int32_t> values = DecodeMeasurements(packet);
+      std::optional<int32_t> number = mPacketOrder.Place(packet[1], values.size());
+      if (!number) continue;
+      for (const int32_t raw : values) mMeasurements.push_back({raw, (*number)++});
     }
   }
   return mMeasurements.size();
 }
 
-std::vector<int32_t> GVantleBaseDevice::ReadRawMeasurements(int maximum) {
+std::vector<GVantleBaseDevice::Measurement> GVantleBaseDevice::ReadRawMeasurements(int maximum) {
   const int available = MeasurementsAvailable();
   const auto end = mMeasurements.begin() + (maximum < 0 ? available : std::min(maximum, available));
-  std::vector<int32_t> values(mMeasurements.begin(), end);
+  std::vector<Measurement> values(mMeasurements.begin(), end);
   mMeasurements.erase(mMeasurements.begin(), end);
-  if (!values.empty()) mLastRawMeasurement = values.back();
+  if (!values.empty()) mLastRawMeasurement = values.back().raw;
   return values;
 }
 
@@ -57,8 +62,10 @@ int32_t GVantleBaseDevice::GetLatestRawMeasurement() {
 }
 
 void GVantleBaseDevice::ClearMeasurements() {
+  MeasurementsAvailable();  // the order goes by the last packet that came
   OSClearMeasurementPacketQueue();
   mMeasurements.clear();
+  mPacketOrder.BeginRun();
 }
 
 void GVantleBaseDevice::AssertInMemory(bool local, int address, size_t count) const {

@@ -140,10 +140,6 @@ int GMorrowDevice::ReadSensorDDSMemory(std::span<uint8_t> bytes, int address, Ti
   return 0;
 }
 
-void GMorrowDevice::DecodeMeasurements(const Packet& packet, std::deque<int32_t>& values) const {
-  values.push_back(LoadLittleEndian<int32_t>(&packet[2]));
-}
-
 GVantleDevice::GVantleDevice(const GPortRef& port) : GVantleBaseDevice(port, kInterface) {}
 
 int GVantleDevice::Initialize() {

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "src/FenIO_cpp/GVantleBaseDevice.h"
+#include "src/sdk_shared/ByteOrder.h"
 
 namespace fenio_sdk {
 
@@ -41,7 +42,9 @@ class GMorrowDevice : public GVantleBaseDevice {
   int WriteSensorDDSMemory(Parameters, int, TimeLimit) override { return -1; }
 
  private:
-  void DecodeMeasurements(const Packet& packet, std::deque<int32_t>& values) const override;
+  std::vector<int32_t> DecodeMeasurements(const Packet& packet) const override {
+    return {sdk_shared::LoadLittleEndian<int32_t>(&packet[2])};
+  }
 };
 
 // What the factory found out about an interface's two inputs: true raw = (raw + offset) * gain.

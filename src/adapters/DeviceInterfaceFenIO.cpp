@@ -273,17 +273,21 @@ int DeviceInterfaceFenIO::GetMeasurements(DeviceChild& channel, std::shared_ptr<
   const int available = FENIO_TRACED(*this, FenIO_Sensor_GetNumMeasurementsAvailable, handle);
   const int wanted = std::min(available, max);
   if (wanted < 1) return 0;
-  std::vector<int32_t> raw(wanted);
-  const int count =
-      FENIO_ANNOUNCED(*this, FenIO_Sensor_ReadRawMeasurements, handle, raw.data(), wanted);
+  std::vector<int32_t> raw(wanted), numbers(wanted);
+  const int count = FENIO_ANNOUNCED(*this, FenIO_Sensor_ReadNumberedMeasurements, handle,
+                                    raw.data(), numbers.data(), wanted);
 
   static_cast<FenIOChannel&>(channel).RestoreInputRange();
-  const int first = channel.GetSampleCount();
+  int next = channel.GetSampleCount();
+  bool isComplete = true;
   for (int i = 0; i < count; ++i) {
     const double value = FENIO_TRACED(*this, FenIO_Sensor_ConvertToVoltage, handle, raw[i]);
-    records[i] = Data::MakeRaw(value, channel.GetSamplePeriod() * (first + i));
+    records[i] = Data::MakeRaw(value, channel.GetSamplePeriod() * numbers[i]);
+    isComplete &= numbers[i] <= next;
+    next = std::max(next, numbers[i] + 1);
   }
-  channel.SetSampleCount(first + count);
+  channel.SetSampleCount(next);
+  if (!isComplete) channel.GetDevice().SetError(DeviceError::DROPPED_MEASUREMENT);
   return count;
 }
 

@@ -196,6 +196,20 @@ TEST_F(OlderDriver, MeasurementsAreNumberedAcrossReads) {
   }
 }
 
+TEST_F(OlderDriver, ALostPacketIsReportedAndLeavesTheOtherTimesAlone) {
+  Plug(OlderDevice::Probe());
+  ASSERT_TRUE(driver->ConnectDevice(*device));
+  firmware->MeasureAfterStart({"01 00 00 80", "01 01 00 00", "01 03 00 40"});
+  ASSERT_TRUE(driver->PrepareCollection(*device) && driver->StartCollection(*device));
+  ASSERT_TRUE(socket->WaitUntilDrained());
+  std::vector<std::shared_ptr<Data>> records(10);
+  ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 2), 2);
+  EXPECT_EQ(device->GetError(), DeviceError::NONE);
+  ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 10), 1);
+  EXPECT_EQ(records[0]->time, 1.5);
+  EXPECT_EQ(device->GetError(), DeviceError::DROPPED_MEASUREMENT);
+}
+
 TEST_F(OlderDriver, TheTraceNamesEachCallAndItsResult) {
   Plug(OlderDevice::Probe());
   Logger::Instance().Reset(LogLevel::kDebug);

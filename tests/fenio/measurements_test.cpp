@@ -27,6 +27,39 @@ TEST_F(Measurements, NoValueIsLostWhenPacketsDifferOrReadsCutThem) {
   EXPECT_THAT(Read(), IsEmpty());
 }
 
+TEST_F(Measurements, AHarmedPacketMovesNoOtherValue) {
+  // Packets of three, three and one value, numbered by the device, and their values by us.
+  const std::string a = "03 00 00 00 01 00 02 00", b = "03 01 03 00 04 00 05 00", c = "01 02 06 00",
+                    d = "03 03 07 00 08 00 09 00";
+  const struct {
+    std::string harm;
+    std::vector<std::vector<std::string>> runs;
+    std::vector<int> numbers;  // in the last run
+  } cases[] = {
+      {"lost before the counter was seen to count", {{a, c, d}}, {0, 1, 2, 3, 4, 5, 6}},
+      {"lost", {{a, b, d}}, {0, 1, 2, 3, 4, 5, 9, 10, 11}},
+      {"lost", {{a, b}, {a, c}}, {0, 1, 2, 6}},
+      {"doubled", {{a, b, b, c}}, {0, 1, 2, 3, 4, 5, 6}},
+      {"late", {{a, b}, {a, c, b}}, {0, 1, 2, 6, 3, 4, 5}},
+      {"the first is lost", {{a, b}, {a}, {b, c}}, {3, 4, 5, 6}},
+      {"a counter that runs on", {{a, b}, {c, d}}, {0, 1, 2, 3}},
+      {"no counter", {{"01 07 00", "01 07 01"}, {"01 07 00", "01 07 01", "01 07 01"}}, {0, 1, 2}},
+  };
+  for (const auto& each : cases) {
+    PlugAndOpen(OlderDevice::Interface(2));
+    std::vector<int> numbers;
+    for (const auto& run : each.runs) {
+      FenIO_Sensor_ClearIO(handle);
+      Arrive(run);
+      std::vector<int> values(100);
+      numbers.resize(100);
+      numbers.resize(FenIO_Sensor_ReadNumberedMeasurements(handle, values.data(), numbers.data(),
+                                                           numbers.size()));
+    }
+    EXPECT_EQ(numbers, each.numbers) << each.harm;
+  }
+}
+
 TEST_F(Measurements, PeriodsGoOutAsTicksWithinTheProductsLimits) {
   const struct {
     std::shared_ptr<OlderDevice> device;
