@@ -51,11 +51,17 @@ class Bluetooth : public BehindRig {
     Await<Advertisement>();
   }
 
-  Characteristics Link(BleLinkId link) {
+  // Returns what it has, each with its properties.
+  std::map<BleCharacteristicId, int> Link(BleLinkId link) {
     host->Connect(link, kFirst);
     EXPECT_EQ(Await<Connected>().link, link);
     host->Discover(link, {gatt::kBattery});
-    return Await<Characteristics>();
+    std::map<BleCharacteristicId, int> found;
+    while (found.size() < 3) {
+      for (const auto& entry : Await<Characteristics>().found)
+        EXPECT_TRUE(found.emplace(entry.id, entry.properties).second) << "told twice";
+    }
+    return found;
   }
 
   const std::shared_ptr<BleHost> host = GetBleHost();
@@ -103,11 +109,15 @@ TEST_F(Bluetooth, APeripheralInReachIsHeardAgainAndAgainAndConnectsDuringTheScan
   EXPECT_EQ(heard.services, std::vector<std::string>{"180f"});
   EXPECT_TRUE(heard.connectable);
 
-  std::map<BleCharacteristicId, int> found;
-  for (const auto& entry : Link(1).found) found[entry.id] = entry.properties;
-  EXPECT_EQ(found, (decltype(found){{gatt::kBattery, kBleRead},
-                                    {gatt::kFromDevice, kBleRead | kBleNotify},
-                                    {gatt::kToDevice, kBleWrite | kBleWriteWithoutResponse}}));
+  const std::map<BleCharacteristicId, int> all = {
+      {gatt::kBattery, kBleRead},
+      {gatt::kFromDevice, kBleRead | kBleNotify},
+      {gatt::kToDevice, kBleWrite | kBleWriteWithoutResponse}};
+  EXPECT_EQ(Link(1), all);
+  host->Disconnect(1);
+  Await<Disconnected>();
+  TellRig("hasty 1");
+  EXPECT_EQ(Link(2), all);
 
   TellRig("place 3 echo");
   EXPECT_TRUE(Await<Advertisement>().identifier.ends_with("0003")) << "the scan goes on";

@@ -180,6 +180,17 @@ TEST_F(Usb, ClosingDuringABlockedReadLeavesNothingBehind) {
   EXPECT_EQ(CountDescriptors(), descriptors);
 }
 
+TEST_P(UsbKinds, AGlitchOnTheCableFailsWhatWaitsAndNothingAfterIt) {
+  ASSERT_NO_FATAL_FAILURE(PlugAndOpen(GetParam()));
+  auto read = BeginBlockedRead();
+  TellRig("glitch 2");
+  EXPECT_EQ(read.get(), kFailed);
+  Bytes packet;
+  EXPECT_EQ(connection->Read(kIn, packet, 1ms), kTimedOut);
+  EXPECT_EQ(Write(Hex("07", 8)), kOk);
+  EXPECT_EQ(Read(), Hex("07", 8));
+}
+
 TEST_F(Usb, AnUnpluggedDeviceIsGoneAndComesBack) {
   ASSERT_NO_FATAL_FAILURE(Plug("bulk"));
   std::atomic<int> arrivals = 0, departures = 0;
@@ -197,7 +208,9 @@ TEST_F(Usb, AnUnpluggedDeviceIsGoneAndComesBack) {
     ASSERT_EQ(host->Open(device, connection), kOk);
     auto read = BeginBlockedRead();
     TellRig("unplug 2 " + std::to_string(error));
-    EXPECT_EQ(read.get(), kGone);
+    EXPECT_EQ(read.get(), error == EPROTO ? kFailed : kGone);
+    Bytes packet;
+    EXPECT_EQ(connection->Read(kIn, packet, kLong), kGone);
     EXPECT_EQ(Write({1}), kGone);
     ASSERT_TRUE(Eventually([&] { return departures == round; }));
     connection.reset();

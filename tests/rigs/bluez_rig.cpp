@@ -11,6 +11,7 @@
 //   drop NUMBER            its link is lost
 //   linked NUMBER          answers "yes", "asked" or "no"
 //   linger MILLISECONDS    how long Disconnect takes
+//   hasty 0|1              whether services count as resolved before they are announced
 
 #include <systemd/sd-bus.h>
 #include <systemd/sd-event.h>
@@ -164,6 +165,7 @@ class Daemon {
 
   Peripheral& At(int number) { return mPeripherals.at(PathOf(number)); }
   void SetLinger(int milliseconds) { mLinger = milliseconds; }
+  void SetHasty(bool isHasty) { mIsHasty = isHasty; }
 
  private:
   struct Timer {
@@ -324,12 +326,16 @@ class Daemon {
       Add(path, kCharacteristic,
           {{"UUID", Text(uuid)}, {"Service", Text(service, "o")}, {"Flags", flags}});
     };
+    const auto resolve = [&] {
+      Change(peripheral.path, kDevice, {{"ServicesResolved", Plain("b", 1)}});
+    };
+    if (mIsHasty) resolve();
     namespace uuid = sdk_shared::uuid;
     add(kBattery, kBatteryService, kBatteryLevel, Plain("as", 1, "read"));
     add(kFromDevice, uuid::kBlobService, uuid::kBlobInput, Plain("as", 2, "read", "notify"));
     add(kToDevice, uuid::kBlobService, uuid::kBlobOutput,
         Plain("as", 2, "write-without-response", "write"));
-    Change(peripheral.path, kDevice, {{"ServicesResolved", Plain("b", 1)}});
+    if (!mIsHasty) resolve();
   }
 
   void Disconnect(const Message& call, Peripheral& peripheral) {
@@ -364,6 +370,7 @@ class Daemon {
   bool mSeeksLowEnergy = false;
   bool mIsDiscovering = false;
   int mLinger = 100;
+  bool mIsHasty = false;
 };
 
 // A bus that ends with this program, in the place of the system's.
@@ -411,6 +418,7 @@ int Run(char** command) {
       {"stream", withNumber([&](int n, auto& words) { daemon->Stream(n, Next<int>(words)); })},
       {"drop", withNumber([&](int n, auto&) { daemon->Drop(daemon->At(n)); })},
       {"linger", withNumber([&](int milliseconds, auto&) { daemon->SetLinger(milliseconds); })},
+      {"hasty", withNumber([&](int on, auto&) { daemon->SetHasty(on); })},
       {"linked",
        [&](auto& words) {
          const Peripheral& peripheral = daemon->At(Next<int>(words));

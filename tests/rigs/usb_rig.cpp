@@ -6,6 +6,7 @@
 //   stream PORT COUNT      numbered packets
 //   empty PORT             a packet without bytes
 //   stall PORT             of the in endpoint
+//   glitch PORT            the transfers that wait end with an error, and the next ones go well
 //   deaf PORT              writes are never taken
 //   forbid PORT            nobody may open the node
 //   driver PORT            answers "kernel" or "ours": who has the interface
@@ -112,6 +113,10 @@ class PluggedDevice {
     if (mOwner) mToHost.push_back(std::move(packet));
   }
   void Stall() { mIsStalled = true; }
+  void Glitch() {
+    const std::lock_guard lock(gMutex);
+    while (!mWaiting.empty()) Complete(mWaiting.begin(), EPROTO);
+  }
   void Deafen() { mIsDeaf = true; }
   void Forbid() { chmod((umockdev_testbed_get_root_dir(mTestbed) + mNode).c_str(), 0); }
   bool HasKernelDriver() const { return mHasKernelDriver; }
@@ -312,6 +317,7 @@ int Run(char** command) {
        }},
       {"empty", onDevice([](PluggedDevice& device) { device.Send({}); })},
       {"stall", onDevice(&PluggedDevice::Stall)},
+      {"glitch", onDevice(&PluggedDevice::Glitch)},
       {"deaf", onDevice(&PluggedDevice::Deafen)},
       {"forbid", onDevice(&PluggedDevice::Forbid)},
       {"driver",

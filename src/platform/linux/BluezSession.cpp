@@ -122,11 +122,12 @@ void BluezSession::Update(std::string_view path, std::string_view interface,
   for (auto& [name, value] : changed) known->second.insert_or_assign(name, std::move(value));
 
   if (interface == kAdapter) ChooseAdapter();
-  if (interface != kDevice) return;
-  // A device that the daemon merely remembers may be out of reach: only a signal shows that it
-  // isn't.
-  if (wasHeard && known->second.contains("RSSI")) ReportAdvertisement(path);
-  if (wasConnected && !Get<bool>(path, kDevice, "Connected")) OnDeviceDropped(path);
+  if (interface == kDevice) {
+    // A device that the daemon merely remembers may be out of reach: only a signal shows that it
+    // isn't.
+    if (wasHeard && known->second.contains("RSSI")) ReportAdvertisement(path);
+    if (wasConnected && !Get<bool>(path, kDevice, "Connected")) OnDeviceDropped(path);
+  }
   ReportCharacteristics();
 }
 

@@ -55,6 +55,7 @@ class BluezSession {
     std::string path;
     std::deque<Operation> operations;  // the first one runs: BlueZ refuses a second meanwhile
     bool isNotifying = false;
+    bool isReported = false;
   };
 
   struct Link {
@@ -67,7 +68,7 @@ class BluezSession {
     };
     std::string device;  // its path
     State state = kWaiting;
-    bool awaitsCharacteristics = false;
+    bool awaitsCharacteristics = false;  // from Discover on
     std::map<BleCharacteristicId, Characteristic> characteristics = {};
   };
 

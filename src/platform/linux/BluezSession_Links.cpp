@@ -46,7 +46,10 @@ void BluezSession::Disconnect(BleLinkId id) {
 }
 
 void BluezSession::Discover(BleLinkId id) {
-  if (Link* link = FindLink(id)) link->awaitsCharacteristics = true;
+  if (Link* link = FindLink(id)) {
+    link->awaitsCharacteristics = true;
+    for (auto& [name, characteristic] : link->characteristics) characteristic.isReported = false;
+  }
   ReportCharacteristics();
 }
 
@@ -106,12 +109,12 @@ void BluezSession::EndLink(BleLinkId id) {
   mReport(ble_event::Disconnected{id, state == Link::kUp});
 }
 
-// They are complete when the device says so, which may be well after it has connected.
+// They can be used when the device says that they are resolved, which may be well after it has
+// connected, and even before the last of them is announced.
 void BluezSession::ReportCharacteristics() {
   for (auto& [id, link] : mLinks) {
     if (!link.awaitsCharacteristics || link.state != Link::kUp) continue;
     if (!Get<bool>(link.device, kDevice, "ServicesResolved")) continue;
-    link.awaitsCharacteristics = false;
     ble_event::Characteristics event{.link = id, .found = {}};
     const std::string below = link.device + '/';
     for (auto object = mObjects.lower_bound(below);
@@ -122,11 +125,14 @@ void BluezSession::ReportCharacteristics() {
       const BleCharacteristicId characteristic{
           ShortUuid(Get<std::string>(service, kService, "UUID")),
           ShortUuid(Get<std::string>(path, kCharacteristic, "UUID"))};
-      link.characteristics[characteristic].path = path;
+      if (characteristic.service.empty()) continue;
+      Characteristic& known = link.characteristics[characteristic];
+      known.path = path;
+      if (std::exchange(known.isReported, true)) continue;
       event.found.push_back({characteristic, PropertiesOf(Get<std::vector<std::string>>(
                                                  path, kCharacteristic, "Flags"))});
     }
-    mReport(std::move(event));
+    if (!event.found.empty()) mReport(std::move(event));
   }
 }
 

@@ -28,8 +28,8 @@ UsbResult FromTransferStatus(libusb_transfer_status status) {
     case LIBUSB_TRANSFER_STALL:
       return UsbResult::kStalled;
     case LIBUSB_TRANSFER_NO_DEVICE:
-    case LIBUSB_TRANSFER_ERROR:  // a pulled plug, before the hub has noticed it
       return UsbResult::kGone;
+    case LIBUSB_TRANSFER_ERROR:  // a glitch, or a pulled plug before the hub has noticed it
     case LIBUSB_TRANSFER_OVERFLOW:
       break;
   }
