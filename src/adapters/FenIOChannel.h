@@ -25,7 +25,9 @@ class FenIOChannel : public DeviceChild {
 
   // Reads the sensor's memory. Null when it has none, or the record is damaged.
   std::unique_ptr<SensorDDS> GetSensorDDS() const override EXCLUDES(mRecordMutex);
-  // What that last gave. Any thread.
+  // A sensor that is chosen by hand has none.
+  bool ReadsSensorDDS() const override { return GetManualSensorId() == 0; }
+  // What the last read gave. Any thread.
   std::optional<SensorDDS> GetCachedSensorDDS() const EXCLUDES(mRecordMutex);
 
   // True also when the device is closed.

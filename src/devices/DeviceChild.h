@@ -90,6 +90,8 @@ class DeviceChild {
 
   // Null when the sensor has none.
   virtual std::unique_ptr<SensorDDS> GetSensorDDS() const;
+  // Whether its sensors may have one. Then a null record perhaps couldn't be read just now.
+  virtual bool ReadsSensorDDS() const { return false; }
   virtual bool SetSensorDDS(const std::unique_ptr<SensorDDS>&) { return true; }
   // Writes up to three coefficients into one of its pages 0 to 2. True also without a record.
   bool SaveCalibrationToDDS(int page, bool makeActive, const std::vector<double>& coefficients);

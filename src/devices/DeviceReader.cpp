@@ -20,14 +20,15 @@ constexpr int kMeasuringBatch = 10000;
 constexpr int kLiveBatch = 1000;
 constexpr unsigned kCyclesPerBatteryCheck = 60;
 constexpr double kMonitoringPeriod = 0.501;
+constexpr double kLiveRetryPause = 3;
+constexpr int kRecordReads = 3;
 
 // Lower ids are told by a resistor, and the gas chromatograph has no memory either.
 bool HasOwnMemory(int autoId) {
   return autoId >= 20 && autoId != 80;
 }
 
-void ApplySensorRecord(const DeviceChild& channel, Calibration& calibration) {
-  const auto record = channel.GetSensorDDS();
+void ApplySensorRecord(const SensorDDS* record, Calibration& calibration) {
   if (!record) {
     Log("No DDS Record");
     return;
@@ -57,11 +58,14 @@ void DeviceReader::StartLiveReadouts() {
   const bool prepared =
       Contained(__func__, [this] { return mDevice.PrepareInterfaceForCollection(); });
   Log("Device::RunStartQuerying - [Live Readouts] Prepared: %s", prepared ? "OK" : "FAILED");
-  if (!prepared) return;
-  mLiveCollectionRunning =
-      Contained(__func__, [this] { return mDevice.StartInterfaceCollection(); });
-  Log("Device::RunStartQuerying - [Live Readouts] Collection Started: %s",
-      mLiveCollectionRunning ? "OK" : "FAIL");
+  if (prepared) {
+    mLiveCollectionRunning =
+        Contained(__func__, [this] { return mDevice.StartInterfaceCollection(); });
+    Log("Device::RunStartQuerying - [Live Readouts] Collection Started: %s",
+        mLiveCollectionRunning ? "OK" : "FAIL");
+  }
+  mNextLiveTry.reset();
+  if (!mLiveCollectionRunning) mNextLiveTry = Deadline::In(kLiveRetryPause);
 }
 
 void DeviceReader::StopLiveReadouts() {
@@ -90,6 +94,10 @@ bool DeviceReader::Query(unsigned cycle) {
     if (cycle % kCyclesPerBatteryCheck == 0) mDevice.GetInterface().CheckBattery(mDevice);
     if (cycle % 2 == 0 && mDevice.HasInvalidDeviceAttributes()) mDevice.ReadAllDeviceAttributes();
   });
+  if (mNextLiveTry && mNextLiveTry->HasPassed()) {
+    mNextLiveTry.reset();
+    mRequeryRequested = true;
+  }
   return std::exchange(mRequeryRequested, false);
 }
 
@@ -116,25 +124,35 @@ bool DeviceReader::QueryAutoIdChannel(DeviceChild& channel, bool autoConnect) {
     return true;
   }
 
-  channel.SetSensorId(autoId);
   const auto supported = channel.GetSupportedSensors();
   const auto entry = std::ranges::find(supported, autoId, &SensorInfo::autoId);
   if (entry == supported.end()) {
+    channel.SetSensorId(autoId);
     Log("Found Unsupported Sensor id=%d in channel: %s", autoId, channel.GetName().c_str());
     channel.DetachSensor();  // or its readings would pass for those of the sensor before it
     return true;
   }
   auto copy = SensorInfo::CopyOf(*entry);
-  if (HasOwnMemory(autoId)) ApplySensorRecord(channel, *copy->GetCalibration());
-  Attach(std::move(copy), channel);
+  if (HasOwnMemory(autoId)) {
+    const auto record = channel.GetSensorDDS();
+    int& failures = mFailedRecordReads[&channel];
+    if (!record && channel.ReadsSensorDDS() && ++failures < kRecordReads) {
+      TakeOffline(channel);
+      return true;
+    }
+    failures = 0;
+    ApplySensorRecord(record.get(), *copy->GetCalibration());
+  }
+  channel.SetSensorId(autoId);
+  if (!Attach(std::move(copy), channel)) channel.SetSensorId(0);
   return true;
 }
 
-void DeviceReader::Attach(std::shared_ptr<SensorInfo> entry, DeviceChild& channel) {
+bool DeviceReader::Attach(std::shared_ptr<SensorInfo> entry, DeviceChild& channel) {
   mRequeryRequested = true;
   if (std::exchange(mLiveCollectionRunning, false)) mDevice.GetInterface().StopCollection(mDevice);
   const int autoId = entry->autoId;
-  SensorWorld::Instance()->CreateAndAttachSensor(std::move(entry), autoId, channel);
+  return SensorWorld::Instance()->CreateAndAttachSensor(std::move(entry), autoId, channel);
 }
 
 void DeviceReader::AttachBuiltInSensors() {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -22,7 +23,8 @@ class DeviceReader {
  public:
   explicit DeviceReader(Device& device) : mDevice(device) {}
 
-  // The driver collects for them, with the device's present collection parameters.
+  // The driver collects for them, with the device's present collection parameters. When it can't, a
+  // query asks for the next try some seconds later.
   void StartLiveReadouts();
   // Harmless when there are none.
   void StopLiveReadouts();
@@ -40,10 +42,11 @@ class DeviceReader {
   void UpdateMonitoredAttributes();
 
  private:
-  // Both attach what is new on the channel. The second is false for an id that must be ignored.
+  // Both attach what is new on the channel, and try again with the next query when that fails. The
+  // second is false for an id that must be ignored.
   void QueryFixedChannel(DeviceChild& channel, bool autoConnect);
   bool QueryAutoIdChannel(DeviceChild& channel, bool autoConnect);
-  void Attach(std::shared_ptr<SensorInfo> entry, DeviceChild& channel);
+  bool Attach(std::shared_ptr<SensorInfo> entry, DeviceChild& channel);
   void ReportEnumeration();
 
   void ShowLiveValue(DeviceChild& channel);
@@ -53,6 +56,8 @@ class DeviceReader {
   Device& mDevice;
   bool mLiveCollectionRunning = false;
   bool mRequeryRequested = false;
+  std::optional<Deadline> mNextLiveTry;
+  std::map<const DeviceChild*, int> mFailedRecordReads;  // in a row
   bool mChildEnumerationReported = false;
   Deadline mNextMonitoredUpdate = Deadline::In(0);
 

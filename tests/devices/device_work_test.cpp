@@ -27,14 +27,18 @@ class SmartChannel : public FakeChannel {
 
   bool IsSensorIdValid(int autoId) override { return autoId >= 0; }
   std::unique_ptr<SensorDDS> GetSensorDDS() const override {
-    return std::make_unique<SensorDDS>(record);
+    return --failingReads < 0 ? std::make_unique<SensorDDS>(record) : nullptr;
   }
+  bool ReadsSensorDDS() const override { return true; }
+  bool Setup(std::shared_ptr<Sensor>) override { return --failingSetups < 0; }
   bool SetSensorDDS(const std::unique_ptr<SensorDDS>& written) override {
     record = *written;
     return true;
   }
 
   SensorDDS record;
+  mutable std::atomic<int> failingReads = 0;
+  std::atomic<int> failingSetups = 0;
 };
 
 class Detecting : public DeviceTest {
@@ -94,6 +98,20 @@ TEST_F(Detecting, TakesTheCalibrationFromASensorsOwnRecordWhereThatFits) {
   EXPECT_THAT(coeffsOf(80), ElementsAre(0, 1));
   port.record.CalibrationEquation = sdk_shared::kEquationQuadratic;
   EXPECT_THAT(coeffsOf(20), ElementsAre(0, 1));
+}
+
+TEST_F(Detecting, AsksAgainWhenASensorCannotBeReadOrSetUpJustNow) {
+  Connect();
+  port.failingReads = port.failingSetups = 2;
+  port.Plug(20);
+  ASSERT_TRUE(observer->Hears("online 20"));
+  EXPECT_THAT(port.GetSensor()->GetCalibration()->GetCoeffs(), ElementsAre(1, 3));
+
+  Plug(0);
+  port.failingReads = 3;
+  port.Plug(20);
+  ASSERT_TRUE(observer->Hears("online 20", 2));
+  EXPECT_THAT(port.GetSensor()->GetCalibration()->GetCoeffs(), ElementsAre(0, 1));
 }
 
 TEST_F(Detecting, SavesACalibrationIntoThePagesThatTheRecordHas) {
@@ -166,6 +184,18 @@ TEST_F(Measuring, FillsTheRingWithCalibratedRecordsAndThenShowsLiveValuesAgain) 
 
   device->SetLiveReadoutRate(0.1);
   EXPECT_TRUE(Eventually([&] { return channel->GetSamplePeriod() == 0.1; }));
+}
+
+TEST_F(Measuring, TriesAgainWhenLiveValuesFailToStart) {
+  Clock::Hurry(10);
+  for (const char* step : {"PrepareCollection", "StartCollection"}) {
+    driver->Refuse(step);
+    Connect();
+    ASSERT_TRUE(driver->WaitFor(step, driver->Count(step) + 2));
+    driver->On(step, nullptr);
+    EXPECT_TRUE(ShowsLiveValues());
+    device->Disconnect(true);
+  }
 }
 
 TEST_F(Measuring, KeepsWhatFitsAndReportsAnOverflowOnce) {
