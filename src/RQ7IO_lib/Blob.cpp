@@ -40,8 +40,11 @@ std::vector<uint8_t> MakeCommandBlob(uint8_t command, std::span<const uint8_t> p
 }
 
 BlobAssembler::BlobAssembler() {
-  for (const int type : {Blob::kMeasurement, Blob::kResponse, Blob::kNotification}) {
-    mFirstBytes.set(type | Blob::kFirst | Blob::kLast);
+  constexpr int kWhole = Blob::kFirst | Blob::kLast;
+  constexpr int kRefusal = kWhole | Blob::kError;
+  for (const int first : {Blob::kMeasurement | kWhole, Blob::kResponse | kWhole,
+                          Blob::kResponse | kRefusal, Blob::kNotification | kWhole}) {
+    mFirstBytes.set(first);
   }
 }
 

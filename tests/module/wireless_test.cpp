@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <numeric>
+
 #include "tests/module/Session.h"
 #include "tests/support/Eventually.h"
 #include "tests/support/NewerFirmware.h"
@@ -117,6 +120,35 @@ TEST_F(Wireless, ALostLinkIsReportedKeepsTheRowsAndCanBeMadeAgain) {
   Connect(Discover("f"), 2);
   CollectRamp();
   EXPECT_THAT(session.Heard("device-error"), SizeIs(1));
+}
+
+TEST_F(Wireless, ALostNotificationLeavesAGapAndIsReported) {
+  radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
+  Connect(Discover("f"), 2);
+  Start(0.5, 50);
+  for (float row = 0; row <= 100; row += 10) {
+    std::vector<float> values(10);
+    std::iota(values.begin(), values.end(), row);
+    firmware->SendPackets(NewerDevice::Floats(2, values));
+    const Bytes packet = NewerDevice::Floats(1, values)[0];
+    for (size_t at = 0; at < packet.size(); at += 20) {
+      if (row == 40 && at == 20) continue;
+      const size_t end = std::min(at + 20, packet.size());
+      radio->Notify("f", gatt::kFromDevice, {packet.begin() + at, packet.begin() + end});
+    }
+  }
+  session.WaitFor("complete-collection");
+  session.Stop();
+  std::vector<double> tilts(101), pulls(101);
+  std::iota(tilts.begin(), tilts.end(), 0);
+  EXPECT_EQ(session.Exported("Tilt"), tilts);
+  pulls = session.Exported("Pull");
+  ASSERT_THAT(pulls, SizeIs(101));
+  for (int row = 0; row <= 100; ++row) {
+    const bool isLost = row >= 40 && row < 50;
+    EXPECT_TRUE(isLost ? std::isnan(pulls[row]) : pulls[row] == 2 * row) << row;
+  }
+  EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Dropped Measurement");
 }
 
 TEST_F(Wireless, AMonitorIsASensorOfTheMap) {

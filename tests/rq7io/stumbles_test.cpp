@@ -194,6 +194,19 @@ TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
   EXPECT_THAT(mResponse, ElementsAre(3));
 }
 
+TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
+  Open();
+  mFirmware->On(0x58, [this](const Bytes&) {
+    Bytes refusal = NewerDevice::Packet(0x9C, {0x58, mFirmware->Packets().back()[2], 0x30});
+    if (mFirmware->PayloadsOf(0x58).size() == 1) refusal.back() ^= 1;
+    return Reply{{}, {refusal}, Reply::kSilence};
+  });
+  const TimeFlies timeFlies;
+  EXPECT_EQ(Ask(0x58), -1);
+  EXPECT_THAT(mResponse, ElementsAre(0x30));
+  EXPECT_EQ(Ask(0x10), 0);
+}
+
 TEST_F(Stumbling, ADeviceThatMeasuresIsNotStartedAgain) {
   Open({.channels = {{0, {}}}});
   mFirmware->On(0x18, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
