@@ -3,7 +3,11 @@
 #include <libxml/parser.h>
 #include <libxml/xpath.h>
 
+#include <algorithm>
 #include <cmath>
+#include <iterator>
+#include <map>
+#include <set>
 #include <sstream>
 #include <stdexcept>
 #include <utility>
@@ -27,6 +31,38 @@ struct Freeing {
 
 constexpr const char* kPlotted = "cartesian_dependent";
 
+// The built-in maps have an eighth of it.
+constexpr size_t kLongestMap = 64 * 1024;
+
+// What is looked up by an id, as the queries for all of its ids.
+constexpr char kSensors[] = "/HXLMap/Channels/Sensor/@Channel";
+constexpr char kColumnsOfSensors[] = "/HXLMap/Channels/Sensor[@ID]/Column/@ID";
+constexpr char kUnits[] = "/HXLMap/Units/Unit/@ID";
+constexpr char kConversions[] = "/HXLMap/Conversions/Conversion/@ID";
+constexpr char kCalcColumns[] = "/HXLMap/CalcColumns/CalcColumn/@ID";
+
+using Nodes = std::vector<xmlNodePtr>;
+
+double ToNumber(xmlNodePtr node, double otherwise) {
+  const double value = node ? xmlXPathCastNodeToNumber(node) : otherwise;
+  return std::isnan(value) ? otherwise : value;
+}
+
+std::string ToText(xmlNodePtr node, const std::string& otherwise = "") {
+  if (!node) return otherwise;
+  const std::unique_ptr<xmlChar, xmlFreeFunc> text(xmlXPathCastNodeToString(node), xmlFree);
+  return text ? reinterpret_cast<const char*>(text.get()) : "";
+}
+
+// Words in their order, each once: what a map repeats would cost time and say nothing new.
+std::vector<std::string> DistinctWords(const std::vector<std::string>& words) {
+  std::set<std::string> seen;
+  std::vector<std::string> distinct;
+  std::ranges::copy_if(words, std::back_inserter(distinct),
+                       [&](const std::string& word) { return seen.insert(word).second; });
+  return distinct;
+}
+
 }  // namespace
 
 // A parsed map. Its text comes from a device's memory, so it isn't trusted.
@@ -36,7 +72,7 @@ class HXLMapParser::Document {
   static std::unique_ptr<const Document> Parse(std::string_view text) {
     [[maybe_unused]] static const bool initialized = (xmlInitParser(), true);
     const std::unique_ptr<xmlParserCtxt, Freeing<xmlFreeParserCtxt>> parser(xmlNewParserCtxt());
-    if (!parser || !std::in_range<int>(text.size())) return nullptr;
+    if (!parser || text.size() > kLongestMap) return nullptr;
     parser->sax->entityDecl = [](void* context, const xmlChar*, int, const xmlChar*, const xmlChar*,
                                  xmlChar*) {
       xmlStopParser(static_cast<xmlParserCtxtPtr>(context));
@@ -51,45 +87,56 @@ class HXLMapParser::Document {
     document->mContext.reset(xmlXPathNewContext(document->mTree.get()));
     if (!document->mContext) return nullptr;
     document->mContext->error = [](void*, auto) {};
+    for (const char* ids : {kSensors, kColumnsOfSensors, kUnits, kConversions, kCalcColumns}) {
+      for (const xmlNodePtr id : document->Select(ids))
+        document->mIndex[{ids, ToText(id)}].push_back(id->parent);
+    }
     return document;
   }
 
-  // The first node that the query selects, or null.
-  xmlNodePtr Find(const std::string& xpath) const {
+  // What the query selects, in the order of the document; below the node if there is one.
+  Nodes Select(const std::string& xpath, xmlNodePtr below = nullptr) const {
+    const xmlNodePtr from = below ? below : reinterpret_cast<xmlNodePtr>(mTree.get());
     const std::unique_ptr<xmlXPathObject, Freeing<xmlXPathFreeObject>> result(
-        xmlXPathEval(reinterpret_cast<const xmlChar*>(xpath.c_str()), mContext.get()));
-    if (!result || xmlXPathNodeSetIsEmpty(result->nodesetval)) return nullptr;
-    const xmlNodePtr node = result->nodesetval->nodeTab[0];
+        xmlXPathNodeEval(from, reinterpret_cast<const xmlChar*>(xpath.c_str()), mContext.get()));
+    if (!result || xmlXPathNodeSetIsEmpty(result->nodesetval)) return {};
+    Nodes nodes(result->nodesetval->nodeTab,
+                result->nodesetval->nodeTab + result->nodesetval->nodeNr);
     // Of all nodes only namespaces belong to the result, and end with it.
-    return node && node->type != XML_NAMESPACE_DECL ? node : nullptr;
+    std::erase_if(nodes, [](xmlNodePtr node) { return !node || node->type == XML_NAMESPACE_DECL; });
+    return nodes;
+  }
+
+  // The elements with this id, which should be one.
+  Nodes Find(const char* ids, const std::string& id) const {
+    const auto found = mIndex.find({ids, id});
+    return found == mIndex.end() ? Nodes() : found->second;
   }
 
  private:
   std::unique_ptr<xmlDoc, Freeing<xmlFreeDoc>> mTree;
   std::unique_ptr<xmlXPathContext, Freeing<xmlXPathFreeContext>> mContext;
+  std::map<std::pair<std::string_view, std::string>, Nodes> mIndex;
 };
 
-// An element of the map, which need not be there, and the values below it. A path that starts with
-// "/" is looked for at any depth, from the element itself on.
+// An element of the map, which need not be there, and the values below it. Where there are several,
+// the first that has the value gives it.
 class HXLMapParser::Element {
  public:
-  Element(const HXLMapParser& map, std::string path) : mMap(map), mPath(std::move(path)) {}
-
-  // The element of a list that has the id. No id can reach out of its quotes.
-  Element(const HXLMapParser& map, const std::string& list, const std::string& id)
-      : Element(map, list + (id.find('"') == id.npos ? "[@ID=\"" + id + "\"]" : "[false()]")) {}
-
-  static Element Unit(const HXLMapParser& map, const std::string& id) {
-    return {map, "/HXLMap/Units/Unit", id};
-  }
+  Element(const HXLMapParser& map, const std::string& xpath)
+      : mDocument(map.mDocument.get()), mNodes(mDocument ? mDocument->Select(xpath) : Nodes()) {}
+  // The element of a list that has the id. One with a quote in it is none.
+  Element(const HXLMapParser& map, const char* ids, const std::string& id)
+      : mDocument(map.mDocument.get()),
+        mNodes(mDocument && id.find('"') == id.npos ? mDocument->Find(ids, id) : Nodes()) {}
 
   bool IsDefined() const { return !Text("@ID").empty(); }
 
   std::string Text(const char* path, const std::string& otherwise = "") const {
-    return mMap.ParseHXLMapForStringAtPath(mPath + "/" + path, otherwise);
+    return ToText(Find(path), otherwise);
   }
   double Number(const char* path, double otherwise) const {
-    return mMap.ParseHXLMapForValueAtPath(mPath + "/" + path, otherwise);
+    return ToNumber(Find(path), otherwise);
   }
   int Integer(const char* path, int otherwise) const {
     return SaturateCast<int>(Number(path, otherwise));
@@ -109,8 +156,14 @@ class HXLMapParser::Element {
   int DisplayPrecision() const { return Integer("Display/Precision/@Number", 1); }
 
  private:
-  const HXLMapParser& mMap;
-  const std::string mPath;
+  xmlNodePtr Find(const char* path) const {
+    for (const xmlNodePtr node : mNodes)
+      if (const Nodes found = mDocument->Select(path, node); !found.empty()) return found[0];
+    return nullptr;
+  }
+
+  const Document* const mDocument;
+  const Nodes mNodes;
 };
 
 HXLMapParser::HXLMapParser() = default;
@@ -134,17 +187,14 @@ void HXLMapParser::SetSensorMap(const std::string& text) {
 
 double HXLMapParser::ParseHXLMapForValueAtPath(const std::string& xpath,
                                                double defaultValue) const {
-  const xmlNodePtr node = HasMap() ? mDocument->Find(xpath) : nullptr;
-  const double value = node ? xmlXPathCastNodeToNumber(node) : defaultValue;
-  return std::isnan(value) ? defaultValue : value;
+  const Nodes nodes = HasMap() ? mDocument->Select(xpath) : Nodes();
+  return ToNumber(nodes.empty() ? nullptr : nodes[0], defaultValue);
 }
 
 std::string HXLMapParser::ParseHXLMapForStringAtPath(const std::string& xpath,
                                                      const std::string& defaultValue) const {
-  const xmlNodePtr node = HasMap() ? mDocument->Find(xpath) : nullptr;
-  if (!node) return defaultValue;
-  const std::unique_ptr<xmlChar, xmlFreeFunc> text(xmlXPathCastNodeToString(node), xmlFree);
-  return text ? reinterpret_cast<const char*>(text.get()) : "";
+  const Nodes nodes = HasMap() ? mDocument->Select(xpath) : Nodes();
+  return ToText(nodes.empty() ? nullptr : nodes[0], defaultValue);
 }
 
 void HXLMapParser::ParseHXLMapForDeviceInfo() {
@@ -168,8 +218,7 @@ void HXLMapParser::ParseHXLMapForDeviceInfo() {
 std::shared_ptr<SensorInfo> HXLMapParser::ParseHXLMapForChannel(
     int channel, const std::string& baseUnitDefault, const std::string& columnNameDefault,
     std::optional<double> typicalPeriodDefault) const {
-  const Element sensor(*this,
-                       "/HXLMap/Channels/Sensor[@Channel=\"" + std::to_string(channel) + "\"]");
+  const Element sensor(*this, kSensors, std::to_string(channel));
   auto info = SensorInfo::Create(sensor.Text("@ID"), SensorType::kAnalog,
                                  sensor.Text("Column/_Name"), sensor.Integer("@Number", 0));
   if (const std::string mode = sensor.Text("DataMode", "standard"); mode != "standard")
@@ -182,7 +231,7 @@ std::shared_ptr<SensorInfo> HXLMapParser::ParseHXLMapForChannel(
 
   const auto calibration = ParseCalibration(sensor);
   ParseUnits(sensor, baseUnitDefault, columnNameDefault, *calibration);
-  for (const std::string& id : sensor.List("Column/CalcColumnIDs"))
+  for (const std::string& id : DistinctWords(sensor.List("Column/CalcColumnIDs")))
     if (auto column = ParseHXLMapForCalcColumnInfo(id))
       calibration->AddCalcColumnInfo(std::move(column));
   info->SetCalibration(calibration);
@@ -210,16 +259,16 @@ void HXLMapParser::ParseUnits(const Element& sensor, const std::string& baseUnit
                               Calibration& calibration) const {
   std::vector<std::string> unitIds = sensor.List("Column/UnitConversions");
   unitIds.insert(unitIds.begin(), sensor.Text("Column/BaseUnit", baseUnitDefault));
-  const Element base = Element::Unit(*this, unitIds.front());
+  const Element base(*this, kUnits, unitIds.front());
   calibration.id = base.Text("ConversionID");
   calibration.SMAXY = base.Number("Display/Scaling/@SMAXY", 0);
 
   const std::string columnName = sensor.Text("Column/_Name", columnNameDefault);
-  for (const std::string& unitId : unitIds) {
+  for (const std::string& unitId : DistinctWords(unitIds)) {
     auto conversion = ParseHXLMapForConversionInfo(unitId, columnName, baseUnitDefault);
     if (!conversion) {
       conversion = std::make_shared<Conversion>();
-      conversion->id = Element::Unit(*this, unitId).Text("ConversionID");
+      conversion->id = Element(*this, kUnits, unitId).Text("ConversionID");
       conversion->columnName = columnName;
       conversion->units = conversion->internalUnits = baseUnitDefault;
       conversion->decimalPlaces = 3;
@@ -231,13 +280,13 @@ void HXLMapParser::ParseUnits(const Element& sensor, const std::string& baseUnit
 std::shared_ptr<Conversion> HXLMapParser::ParseHXLMapForConversionInfo(
     const std::string& unitId, const std::string& columnNameDefault,
     const std::string& unitsDefault) const {
-  const Element unit = Element::Unit(*this, unitId);
+  const Element unit(*this, kUnits, unitId);
   if (!unit.IsDefined()) return nullptr;
   auto conversion = std::make_shared<Conversion>();
   conversion->id = unit.Text("ConversionID");
   if (!conversion->id.empty()) {
-    const Element line(*this, "/HXLMap/Conversions/Conversion", conversion->id);
-    const std::string type = line.Text("/@Type");
+    const Element line(*this, kConversions, conversion->id);
+    const std::string type = line.Text(".//@Type");
     if (!type.empty() && type != "linear" && type != "position") {
       Log("*** HXLMap: Unsupported Conversion type: %s", type.c_str());
       return nullptr;
@@ -255,7 +304,7 @@ std::shared_ptr<Conversion> HXLMapParser::ParseHXLMapForConversionInfo(
 
 std::shared_ptr<CalcColumnInfo> HXLMapParser::ParseHXLMapForCalcColumnInfo(
     const std::string& calcColumnId) const {
-  const Element element(*this, "/HXLMap/CalcColumns/CalcColumn", calcColumnId);
+  const Element element(*this, kCalcColumns, calcColumnId);
   if (!element.IsDefined()) return nullptr;
   auto column = std::make_shared<CalcColumnInfo>();
   column->functionName = element.Text("Equation/Form");
@@ -270,14 +319,14 @@ std::shared_ptr<CalcColumnInfo> HXLMapParser::ParseHXLMapForCalcColumnInfo(
   if (element.Text("Display/Scaling/@Mode") == "scale_to_fit_show_origin")
     column->scaleMode = ScaleModeType::kAutoscaleFromZero;
   column->plotted = element.Text("PlotConfig/@Type", kPlotted) == kPlotted;
-  column->pointSymbols = element.Flag("/PlotConfig/@PointSymbols", false);
-  column->connectLines = element.Flag("/PlotConfig/@ConnectLines", true);
-  column->color = element.Text("/PlotConfig/@Color", "auto");
+  column->pointSymbols = element.Flag(".//PlotConfig/@PointSymbols", false);
+  column->connectLines = element.Flag(".//PlotConfig/@ConnectLines", true);
+  column->color = element.Text(".//PlotConfig/@Color", "auto");
   column->replaceDependent = element.Flag("ReplaceDependent", false);
   column->metered = element.Text("MeterType", "digital") != "none";
   // A channel's column is known by its sensor's id; others, such as the time, keep their own.
   for (const std::string& id : element.List("Equation/Dependents")) {
-    const Element source(*this, "/HXLMap/Channels/Sensor/Column", id);
+    const Element source(*this, kColumnsOfSensors, id);
     column->dependents.push_back(source.Text("ancestor::Sensor/@ID", id));
   }
   return column;

@@ -46,7 +46,7 @@ class HXLMapParser {
   virtual ~HXLMapParser();
 
   // Replaces the map and reads its device section. An empty text does nothing; one that isn't XML,
-  // or declares entities, leaves no map.
+  // declares entities or is longer than 64 kB leaves no map.
   void SetSensorMap(const std::string& text);
   bool HasMap() const { return mDocument != nullptr; }
 

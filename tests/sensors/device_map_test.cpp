@@ -158,6 +158,33 @@ TEST(DeviceMap, ChannelsInheritTheTimesOfASupportedMode) {
   EXPECT_THAT(times("<Mode>events</Mode>"), ElementsAre(0, 1, 7));
 }
 
+TEST(DeviceMap, MayHoldThousandsOfIdsInUpTo64Kilobytes) {
+  std::string ids, units, dependents;
+  for (int i = 0; i < 2500; ++i) {
+    ids += std::to_string(i) + " ";
+    units += "<Unit ID=\"" + std::to_string(i) + "\"/>";
+    dependents += "c ";
+  }
+  const std::string map =
+      R"(<HXLMap><Channels><Sensor Channel="1" ID="s"><Column ID="c"><BaseUnit>7</BaseUnit>
+           <UnitConversions>)" +
+      ids + "</UnitConversions><CalcColumnIDs>a a a</CalcColumnIDs></Column></Sensor></Channels>" +
+      "<CalcColumns><CalcColumn ID=\"a\"><Equation><Form>derivative</Form><Dependents>" +
+      dependents + "</Dependents></Equation></CalcColumn></CalcColumns><Units>" + units +
+      "</Units></HXLMap>";
+  HXLMapParser parser;
+  parser.SetSensorMap(map);
+  const auto calibration = parser.ParseHXLMapForChannel(1, "", "")->GetCalibration();
+  EXPECT_EQ(calibration->GetUnits().size(), 2500u);
+  ASSERT_EQ(calibration->GetCalcColumns().size(), 1u);
+  EXPECT_EQ(calibration->GetCalcColumns()[0]->dependents, std::vector<std::string>(2500, "s"));
+
+  parser.SetSensorMap(map + std::string(64 * 1024 - map.size(), ' '));
+  EXPECT_TRUE(parser.HasMap());
+  parser.SetSensorMap(map + std::string(64 * 1024 + 1 - map.size(), ' '));
+  EXPECT_FALSE(parser.HasMap());
+}
+
 TEST(DeviceMap, BrokenTextsAndEntitiesLeaveNoMap) {
   for (const char* text :
        {"<HXLMap><Channels>", "\xFF\xFF\xFF",
