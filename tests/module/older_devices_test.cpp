@@ -8,6 +8,7 @@
 #include "tests/module/Session.h"
 #include "tests/support/ConsoleLines.h"
 #include "tests/support/Eventually.h"
+#include "tests/support/HurriedClock.h"
 #include "tests/support/OlderDevice.h"
 #include "tests/support/Repetitions.h"
 #include "tests/support/ScriptedUsbHost.h"
@@ -178,6 +179,22 @@ TEST_F(OlderDevices, AnUnansweredQueryNeitherRemovesNorReplacesTheSensor) {
 
   device->PlugSensor(0);
   session.WaitFor("sensor-removed");
+}
+
+TEST_F(OlderDevices, OneLostAnswerCostsNeitherTheSensorNorItsCalibrationNorTheRun) {
+  const HurriedClock clock(5);
+  for (const uint8_t command : {0x1A, 0x17, 0x28, 0x27, 0x29, 0x1D, 0x10, 0x20, 0x1B, 0x18}) {
+    SCOPED_TRACE(int{command});
+    const auto interface = OlderDevice::Interface(40);
+    interface->Ignore(command, 1);
+    PlugAndWait(interface);
+    session.Call("create-new-dataset");
+    interface->Ignore(command, 1);
+    EXPECT_THAT(Collect("Force"), ElementsAre(6, 8.5, 3.5, 7.25));
+    EXPECT_EQ(Text("serialNumber"), "12345678 (5/18)");
+    Unplug();
+  }
+  session.Shutdown();  // its threads wait by the hurried clock
 }
 
 TEST_F(OlderDevices, ASpuriousSensorNumberDoesNotChangeHowVoltsAreComputed) {
