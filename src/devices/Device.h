@@ -175,9 +175,9 @@ class Device : public FiniteCollectable,
 
   // Opens a section in which the calling thread may use the driver on this device. False while the
   // device measures, calibrates, logs or is read back; and when its thread is still busy with a
-  // query, or another thread's section is still open, after the lock time-out. The thread that has
-  // the device already, in a section or as the device's own, succeeds at once.
-  bool StartConfiguring();
+  // query, or another thread's section is still open, after so many lock time-outs. The thread that
+  // has the device already, in a section or as the device's own, succeeds at once.
+  bool StartConfiguring(int timeouts = 1);
   // On the thread that opened the section. False when the section had been ended for it.
   bool StopConfiguring();
   // 250 at first.
@@ -215,7 +215,7 @@ class Device : public FiniteCollectable,
   // It has a sensor, and the last one is no longer marked as collecting.
   bool ReadyForCollection() const;
   // Makes it READY. From then on it shows no live readings, until a collection has ended or failed
-  // to start, or the preparation is cancelled.
+  // to start, or the preparation is cancelled. A query that is under way has a few seconds to end.
   bool PrepareForCollection(const CollectionParams& params);
   // Takes a device that is READY back to live readings. Any other stays as it is.
   void CancelPreparation();
@@ -402,7 +402,8 @@ std::ostream& operator<<(std::ostream& stream, const Device& device);
 //   if (ConfiguringSection section{device}) ...
 class ConfiguringSection {
  public:
-  explicit ConfiguringSection(Device& device) : mDevice(device), mOpen(device.StartConfiguring()) {}
+  explicit ConfiguringSection(Device& device, int timeouts = 1)
+      : mDevice(device), mOpen(device.StartConfiguring(timeouts)) {}
   ConfiguringSection(const ConfiguringSection&) = delete;
   ConfiguringSection& operator=(const ConfiguringSection&) = delete;
   ~ConfiguringSection() {

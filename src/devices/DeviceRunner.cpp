@@ -257,24 +257,25 @@ uint32_t DeviceRunner::WaitForSourceId() {
 
 // ---- sections
 
-bool DeviceRunner::OpenSection() {
+bool DeviceRunner::OpenSection(int timeouts) {
   if (IsOnOwnThread()) return true;
   MutexLock lock(mMutex);
   if (HasSection()) {
     ++mSectionDepth;
     return true;
   }
-  if (!EnterSection(lock)) return false;
+  if (!EnterSection(lock, timeouts)) return false;
   lock.Unlock();
   if (mDevice.Lock()) return true;
   CloseSection();
   return false;
 }
 
-bool DeviceRunner::EnterSection(MutexLock& lock) {
-  // The short limit is for what may be waiting for the caller in turn: another section, or an
-  // observer in a query. A driver that is merely slow has all our patience.
-  const RealTime limit = RealTime::clock::now() + std::chrono::milliseconds(mLockTimeoutMs);
+bool DeviceRunner::EnterSection(MutexLock& lock, int timeouts) {
+  // This limit is for what may be waiting for the caller in turn: another section, or an observer
+  // in a query. A driver that is merely slow has all our patience.
+  const RealTime limit =
+      RealTime::clock::now() + timeouts * std::chrono::milliseconds(mLockTimeoutMs);
   const auto giveUp = [] {
     Log(LogLevel::kError, "Device::StartConfiguring(): Failed to acquire lock on mFlagsMutex.");
     return false;

@@ -49,7 +49,7 @@ class DeviceRunner {
   void SetSourceId(uint32_t sourceId) EXCLUDES(mMutex);
   uint32_t WaitForSourceId() EXCLUDES(mMutex);
 
-  bool OpenSection() EXCLUDES(mMutex);
+  bool OpenSection(int timeouts) EXCLUDES(mMutex);
   bool CloseSection() EXCLUDES(mMutex);
   void SetLockTimeoutMs(int milliseconds) { mLockTimeoutMs = milliseconds; }
 
@@ -124,7 +124,7 @@ class DeviceRunner {
   bool Await(MutexLock& lock, const RequestPtr& request, bool wait) REQUIRES(mMutex);
   bool AwaitStart(MutexLock& lock, const RequestPtr& request, bool wait) REQUIRES(mMutex);
   void AwaitCollectionStart(MutexLock& lock) REQUIRES(mMutex);
-  bool EnterSection(MutexLock& lock) REQUIRES(mMutex);
+  bool EnterSection(MutexLock& lock, int timeouts) REQUIRES(mMutex);
   // Gives the driver's hold and the device back, however deep the section is.
   RequestPtr ReleaseSection() EXCLUDES(mMutex);
   // Takes back a request that the thread hasn't taken up, if there is one.

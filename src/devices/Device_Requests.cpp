@@ -19,6 +19,10 @@ namespace {
 
 using enum CalibrationStepState;
 
+// Five seconds as a rule. A run without the device would lack its measurements, and a lost answer
+// keeps a query for some seconds.
+constexpr int kTimeoutsBeforeRun = 20;
+
 void SetInput(CalibrationStep* step, double input) {
   if (auto* inputStep = dynamic_cast<InputCalibrationStep*>(step)) inputStep->SetInputValue(input);
 }
@@ -75,8 +79,8 @@ uint32_t Device::WaitForSourceId() const {
 
 // ---- having the device to oneself
 
-bool Device::StartConfiguring() {
-  return mRunner->OpenSection();
+bool Device::StartConfiguring(int timeouts) {
+  return mRunner->OpenSection(timeouts);
 }
 
 bool Device::StopConfiguring() {
@@ -152,7 +156,7 @@ bool Device::ReadyForCollection() const {
 
 bool Device::PrepareForCollection(const CollectionParams& params) {
   if (!ReadyForCollection() || !mRunner->BeginPreparation()) return false;
-  const ConfiguringSection section(*this);
+  const ConfiguringSection section(*this, kTimeoutsBeforeRun);
   if (section) mRunner->SetCollectionParams(params);
   // Settled inside the section: the query that follows it must know whether to show live readings.
   return mRunner->EndPreparation(

@@ -26,6 +26,13 @@ bool HaveAllStarted(const SensorWorld::Devices& devices) {
   return AskAll(devices, [](Device& device) { return device.IsCollecting(true); });
 }
 
+// Not without a sensor, nor while it still collects or logs.
+bool HasPartInRun(const Device& device) {
+  const DeviceCollectionState state = device.GetCollectionState();
+  return device.ReadyForCollection() && state != DeviceCollectionState::STARTING &&
+         state != DeviceCollectionState::COLLECTING && state != DeviceCollectionState::STOPPING;
+}
+
 void WarnOfFailedStop(const Device& device) {
   Log("Warning: " + toString(device) + " failed to stop");
 }
@@ -55,8 +62,11 @@ bool SensorWorld::PrepareForCollection(const Devices& devices, const CollectionP
   // Asked first: to prepare one for logging costs the run that it holds.
   if (params.remoteLogging && !std::ranges::all_of(devices, canLog)) return false;
   for (const auto& device : devices) {
-    if (!device || !device->ReadyForCollection() || !device->PrepareForCollection(params)) {
-      if (!params.remoteLogging) continue;
+    if (!device || (!params.remoteLogging && !HasPartInRun(*device))) continue;
+    if (!device->PrepareForCollection(params)) {
+      if (!params.remoteLogging && !device->IsConnected()) continue;
+      // Its columns would stay empty throughout the run.
+      Log(LogLevel::kError, "%s: %s can't take part", __func__, toString(*device).c_str());
       CancelCollection();
       return false;
     }

@@ -10,9 +10,7 @@
 #include <string_view>
 #include <utility>
 
-#include "src/collection/DeviceManager.h"
 #include "src/devices/CollectionParams.h"
-#include "src/devices/Device.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/host/Logger.h"
 #include "src/host/NaClJSON.h"
@@ -194,10 +192,6 @@ std::vector<pp::Var> Session::Heard(const std::string& method) const {
 // ---- requests
 
 int Session::Send(const std::string& method, const pp::VarDictionary& params) {
-  // An overloaded machine must not look like a device that is stuck in a query.
-  for (const auto& device : DeviceManager::Instance()->GetAllDevices())
-    device->SetLockTimeoutMs(30'000);
-
   // Through text, as from the application: the caller keeps its own, and 2.0 becomes an integer.
   pp::VarDictionary sent = Json("$", params);
   if (!sent.HasKey("experimentId")) sent.Set("experimentId", mExperimentId);

@@ -4,9 +4,11 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "src/collection/DeviceManager.h"
@@ -160,6 +162,46 @@ TEST_F(FakeDevices, GoOnAsBeforeWhenAStartFails) {
   EXPECT_EQ(At(session.WaitFor("dw:data-column-live-readout-changed"), "value").AsDouble(), 2.5);
   EXPECT_EQ(At(session.WaitFor("sensor-live-voltage"), "value").AsDouble(), 2.5);
   PlugAndWait(Make("b", DeviceType::FEN_DIRECT));
+}
+
+TEST_F(FakeDevices, AllTakePartInARunOrThereIsNone) {
+  const auto busy = Make("b", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& first = busy->AddChannel(Entry("Current"));
+  PlugAndWait(busy);
+  const auto other = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& second = other->AddChannel(Entry("Potential"));
+  PlugAndWait(other);
+  session.SetTimes(1, 1);
+  first.Feed({1, 2, 3});
+  second.Feed({4, 5, 6});
+
+  const auto isAsked = std::make_shared<std::atomic<bool>>(false);
+  driver->On("CheckBattery", [=](Device& device) {
+    if (&device != busy.get()) return true;
+    // A lost answer costs a query more time than most requests have.
+    const bool asked = Eventually([&] { return isAsked->load(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(400));
+    return asked;
+  });
+  const int queries = driver->Count("CheckBattery");
+  busy->SetLiveReadoutRate(0.25);  // begins the queries anew, with the battery
+  ASSERT_TRUE(driver->WaitFor("CheckBattery", queries + 1));
+  session.Send("start-measurements");
+  *isAsked = true;
+  session.WaitFor("complete-collection");
+  session.Stop();
+  EXPECT_THAT(session.Values("Current"), ElementsAre(1, 2));
+  EXPECT_THAT(session.Values("Potential"), ElementsAre(4, 5));
+
+  driver->On("PrepareCollection", [=](Device& device) {
+    return &device != busy.get() ||
+           device.GetCollectionParams().mode == CollectionMode::kLiveReadouts;
+  });
+  EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+  session.Forget();
+  second.SetLiveReading(7);
+  session.WaitFor("dw:data-column-live-readout-changed",
+                  [](const pp::Var& column) { return At(column, "value").AsDouble() == 7; });
 }
 
 TEST_F(FakeDevices, BringColumnsThatNeedEachOthersSensors) {
