@@ -55,7 +55,7 @@ std::optional<SensorDDS> FenIOChannel::GetCachedSensorDDS() const {
 
 bool FenIOChannel::SetSensorDDS(const std::unique_ptr<SensorDDS>& record) {
   void* const handle = mDevice.GetHandle();
-  if (!handle) return true;
+  if (!handle) return false;
   if (FenIO_Sensor_DDSMem_SetRecord(handle, record.get()) != 0) {
     Log(LogLevel::kError, "DeviceInterfaceFenIO::SetSensorDDS - unable to set DDS record");
     return false;

@@ -30,7 +30,6 @@ class FenIOChannel : public DeviceChild {
   // What the last read gave. Any thread.
   std::optional<SensorDDS> GetCachedSensorDDS() const EXCLUDES(mRecordMutex);
 
-  // True also when the device is closed.
   bool SetSensorDDS(const std::unique_ptr<SensorDDS>& record) override;
   pp::VarDictionary GetSensorCalibrationSaveParams() override;
 

@@ -167,7 +167,10 @@ bool DeviceChild::SaveCalibrationToDDS(int page, bool makeActive,
     return false;
   }
   const auto record = GetSensorDDS();
-  if (!record) return true;
+  if (!record) {
+    Log(LogLevel::kError, "%s, %d: no record to save into", __func__, __LINE__);
+    return false;
+  }
 
   const int lastPage = record->GetNumCalibrations() - 1;
   Log("%s, %d: activeCalPage before update %d, max %d", __func__, __LINE__,

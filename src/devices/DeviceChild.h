@@ -92,8 +92,9 @@ class DeviceChild {
   virtual std::unique_ptr<SensorDDS> GetSensorDDS() const;
   // Whether its sensors may have one. Then a null record perhaps couldn't be read just now.
   virtual bool ReadsSensorDDS() const { return false; }
-  virtual bool SetSensorDDS(const std::unique_ptr<SensorDDS>&) { return true; }
-  // Writes up to three coefficients into one of its pages 0 to 2. True also without a record.
+  // False unless it has been written.
+  virtual bool SetSensorDDS(const std::unique_ptr<SensorDDS>&) { return false; }
+  // Writes up to three coefficients into one of its pages 0 to 2. False without a record.
   bool SaveCalibrationToDDS(int page, bool makeActive, const std::vector<double>& coefficients);
   // Whether and where a calibration can be saved in the sensor.
   virtual pp::VarDictionary GetSensorCalibrationSaveParams();

@@ -128,6 +128,7 @@ TEST_F(Detecting, SavesACalibrationIntoThePagesThatTheRecordHas) {
         {"number": 1, "unit": "", "coefficientA": 8.5, "coefficientB": 9.5, "coefficientC": 7}]})"));
   EXPECT_EQ(Canonical(channel->_GetSensorCalibrationSaveParams()),
             Canonical(R"({"saveToSensorSupported": false})"));
+  EXPECT_FALSE(channel->SaveCalibrationToDDS(0, false, {1}));
 }
 
 TEST_F(Detecting, GivesABuiltInSensorAFreshCopyOfItsEntryAndFollowsANewEntry) {
