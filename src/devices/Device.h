@@ -309,9 +309,10 @@ class Device : public FiniteCollectable,
 
   // While it is idle or queries.
   bool StartCalibrating(std::shared_ptr<CalibrationProcess> process);
-  // `save` counts only when all steps are through. False also when the driver fails to save.
+  // False also when a calibration that was to be saved isn't: the driver fails, or steps are left.
   bool StopCalibrating(bool save);
-  // Only the current step starts and stops. `input` is for steps that ask for a number.
+  // Only the current step starts and stops. `input` is for steps that ask for a number. A stop
+  // waits for the step's run, and is false when that fails.
   bool StartCalibrationStep(int processId, int stepId, double input);
   bool UpdateCalibrationStep(int processId, int stepId, double input);
   bool StopCalibrationStep(int processId, int stepId, bool advance);

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "src/devices/CalibrationStep.h"
 #include "src/devices/Device.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
@@ -423,6 +424,21 @@ bool DeviceRunner::StopCalibrating() {
   if (GetActivity() != CALIBRATING) return false;
   const RequestPtr calibration = mCurrent;
   return Await(lock, RaiseStop(), MayWait()) && !calibration->saveFailed;
+}
+
+bool DeviceRunner::StopStep(CalibrationStep& step) {
+  using enum CalibrationStepState;
+  MutexLock lock(mMutex);
+  const RealTime limit = PatienceEnds();
+  const unsigned runsBefore = mStepRuns;
+  while (!step.MoveState({STEP_EXECUTED}, STEP_STOPPED)) {
+    const CalibrationStepState state = step.GetState();
+    const bool mustWait =
+        state == STEP_EXECUTING || (state == STEP_START_REQUESTED && mStepRuns == runsBefore);
+    if (GetActivity() != CALIBRATING || !mustWait || !MayWait() || !WaitUntil(lock, limit))
+      return false;
+  }
+  return true;
 }
 
 std::shared_ptr<CalibrationProcess> DeviceRunner::GetCalibrationProcess() const {

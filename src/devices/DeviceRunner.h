@@ -16,6 +16,7 @@
 namespace qor {
 
 class CalibrationProcess;
+class CalibrationStep;
 class Device;
 class DeviceReader;
 class Sensor;
@@ -76,6 +77,9 @@ class DeviceRunner {
 
   bool StartCalibrating(std::shared_ptr<CalibrationProcess> process) EXCLUDES(mMutex);
   bool StopCalibrating() EXCLUDES(mMutex);
+  // Waits for the step's run that is under way or was asked for. False when that has failed, and
+  // for a step that has no run to stop.
+  bool StopStep(CalibrationStep& step) EXCLUDES(mMutex);
   // The one that it runs, or null.
   std::shared_ptr<CalibrationProcess> GetCalibrationProcess() const EXCLUDES(mMutex);
 
@@ -159,7 +163,9 @@ class DeviceRunner {
   bool BeginQuery() EXCLUDES(mMutex);
   void EndQuery() EXCLUDES(mMutex);
   void WaitForData() EXCLUDES(mMutex);
-  void RunCalibrationStep(const std::shared_ptr<CalibrationProcess>& process);
+  // `lastRun` is the step that the device has run last, if any.
+  void RunCalibrationStep(const std::shared_ptr<CalibrationProcess>& process,
+                          std::shared_ptr<CalibrationStep>& lastRun) EXCLUDES(mMutex);
   bool FollowRemoteLogging() EXCLUDES(mMutex);
   bool IsLogging() const;
 
@@ -186,6 +192,8 @@ class DeviceRunner {
 
   std::thread::id mSectionOwner GUARDED_BY(mMutex);  // from its request on
   int mSectionDepth GUARDED_BY(mMutex) = 0;
+
+  unsigned mStepRuns GUARDED_BY(mMutex) = 0;  // how many have ended, well or not
 
   CollectionParams mCollectionParams GUARDED_BY(mMutex);
   Sensors mMarkedSensors GUARDED_BY(mMutex);

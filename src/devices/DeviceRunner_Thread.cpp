@@ -302,9 +302,10 @@ void DeviceRunner::RunConnected_CALIBRATING(DeviceReader& reader) {
   EnterRunState(CALIBRATING);
   Grant();
 
+  std::shared_ptr<CalibrationStep> lastRun;
   while (Pause(0)) {
     reader.UpdateMonitoredAttributes();
-    RunCalibrationStep(process);
+    RunCalibrationStep(process, lastRun);
     Pause(kCalibratingPause);
   }
 
@@ -315,18 +316,27 @@ void DeviceRunner::RunConnected_CALIBRATING(DeviceReader& reader) {
   mCurrent->saveFailed = save && !stopped;
 }
 
-void DeviceRunner::RunCalibrationStep(const std::shared_ptr<CalibrationProcess>& process) {
+void DeviceRunner::RunCalibrationStep(const std::shared_ptr<CalibrationProcess>& process,
+                                      std::shared_ptr<CalibrationStep>& lastRun) {
   const auto step = process->GetCurrentStep();
   if (!step) return;
+  const bool isRequested = step->MoveState({STEP_START_REQUESTED}, STEP_EXECUTING);
+  if (!isRequested && !step->MoveState({STEP_EXECUTED}, STEP_EXECUTING)) return;
+
+  // The device goes on to its next step after each run, even after one whose answer was lost.
   DeviceInterface& driver = mDevice.GetInterface();
-  const bool again = step->GetState() == STEP_EXECUTED && Contained(__func__, [&] {
-                       return driver.RestartCalibrationStep(mDevice, process, step);
-                     });
-  if (!step->MoveState({again ? STEP_EXECUTED : STEP_START_REQUESTED}, STEP_EXECUTING)) return;
-  const bool executed =
-      Contained(__func__, [&] { return driver.ExecuteCalibrationStep(mDevice, process, step); });
-  // A step that the client has stopped meanwhile stays stopped.
-  step->MoveState({STEP_EXECUTING}, executed ? STEP_EXECUTED : STEP_START_REQUESTED);
+  const auto restart = [&] { return driver.RestartCalibrationStep(mDevice, process, step); };
+  const bool isReady = lastRun != step || Contained(__func__, restart);
+  if (isReady) lastRun = step;
+  const auto execute = [&] { return driver.ExecuteCalibrationStep(mDevice, process, step); };
+  const bool executed = isReady && Contained(__func__, execute);
+  if (!isReady && isRequested) step->SetResultValue(0, false);
+
+  MutexLock lock(mMutex);
+  const bool isDone = executed || (!isReady && !isRequested);
+  step->MoveState({STEP_EXECUTING}, isDone ? STEP_EXECUTED : STEP_START_REQUESTED);
+  ++mStepRuns;
+  mChanged.NotifyAll();
 }
 
 // ---- logging on the device

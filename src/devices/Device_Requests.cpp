@@ -248,10 +248,11 @@ bool Device::StartCalibrating(std::shared_ptr<CalibrationProcess> process) {
 }
 
 bool Device::StopCalibrating(bool save) {
-  if (const auto process = mRunner->GetCalibrationProcess()) process->Stop(save);
+  const auto process = mRunner->GetCalibrationProcess();
+  const bool isComplete = process && process->Stop(save);
   const bool stopped = mRunner->StopCalibrating();
   if (save) ReportInfoChanged();
-  return stopped;
+  return stopped && (isComplete || !save);
 }
 
 bool Device::StartCalibrationStep(int processId, int stepId, double input) {
@@ -277,7 +278,7 @@ bool Device::StopCalibrationStep(int processId, int stepId, bool advance) {
   const auto process = GetCalibrationProcess(processId);
   const auto step = process ? process->GetStep(stepId) : nullptr;
   if (!step || !IsCurrent(*process, stepId)) return false;
-  if (!step->MoveState({STEP_EXECUTING, STEP_EXECUTED}, STEP_STOPPED)) return false;
+  if (!mRunner->StopStep(*step)) return false;
   if (const auto active = mRunner->GetCalibrationProcess(); active && advance)
     active->GotToNextStep();
   return true;

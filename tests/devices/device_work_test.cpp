@@ -340,7 +340,7 @@ TEST_F(Calibrating, WalksThroughTheStepsInOrderAndSavesOnlyAtTheEnd) {
   const auto process = AddProcess();
   ASSERT_TRUE(device->StartCalibrating(process));
   EXPECT_FALSE(device->StartCalibrating(process));
-  EXPECT_TRUE(device->StopCalibrating(true));
+  EXPECT_FALSE(device->StopCalibrating(true)) << "a step is left";
   EXPECT_EQ(driver->Count("SaveCalibration"), 0);
 
   for (const bool driverSaves : {true, false}) {

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <mutex>
 #include <numeric>
 #include <thread>
 
@@ -193,6 +194,71 @@ TEST_F(NewerDevices, ACalibrationIsRunAndKept) {
   EXPECT_EQ(firmware->PayloadsOf(0x63).back()[1], 3);
   EXPECT_THAT(firmware->PayloadsOf(0x65), ElementsAre(Bytes(17)));
   EXPECT_NE(session.ErrorOf("using-factory-calibration", step), "");
+}
+
+// A procedure of two points, each the number that the user enters with what is measured after it.
+// As in a device, every command leads on to the next, and only a restart leads back.
+struct TwoPoints {
+  std::mutex mutex;
+  size_t next = 0;
+  std::vector<float> points;
+  std::vector<float> saved;
+
+  bool IsAtInput() const { return next % 2 == 0; }
+};
+
+TEST_F(NewerDevices, ACalibrationSavesThePointsThatTheClientHasPassed) {
+  Make();
+  AddCalibration(*firmware, {0, 3, 0, 3});
+  const auto procedure = std::make_shared<TwoPoints>();
+  const auto isStopSent = std::make_shared<std::atomic<bool>>(false);
+  firmware->On(0x63, [=](const Bytes& payload) {
+    if (payload[1] == 4) {
+      // Late, so that the client's stop comes while the device goes back to the step.
+      Eventually([&] { return isStopSent->load(); });
+      std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    }
+    const std::scoped_lock lock(procedure->mutex);
+    if (payload[1] == 1) procedure->next = 0;
+    if (payload[1] == 3) procedure->saved = procedure->points;
+    if (payload[1] == 4) procedure->next -= procedure->IsAtInput() ? 2 : 1;
+    return Reply{{1}};
+  });
+  firmware->On(0x64, [=](const Bytes& payload) {
+    const std::scoped_lock lock(procedure->mutex);
+    if (procedure->next == 4) return Reply::Error(0);
+    if (procedure->IsAtInput()) {
+      procedure->points.resize(procedure->next / 2);
+      procedure->points.push_back(NumberAt<float>(payload, 0));
+    }
+    return StepResult(procedure->next++ % 2 == 0 ? 0 : 3, 2.5);
+  });
+  Plug();
+  const auto step = [&](int id, double input, bool keep) {
+    return ForDevice(R"({"processId": 1, "stepId": $, "inputValue": $, "keep": $})", id, input,
+                     keep);
+  };
+
+  session.Call("start-calibration-process", step(0, 4, true));
+  session.Call("start-calibration-step", step(0, 4, true));
+  ASSERT_TRUE(firmware->WaitFor(0x63, 2)) << "an input step runs again and again";
+  session.Send("stop-calibration-step", step(0, 4, true));
+  *isStopSent = true;
+  session.Call("start-calibration-step", step(2, 7, true));
+  session.Call("stop-calibration-step", step(2, 7, false));
+  session.Call("start-calibration-step", step(2, 8, true));
+  EXPECT_EQ(session.ErrorOf("stop-calibration-process", step(0, 0, true)),
+            "-32000 Failed to stop calibration process.");
+  EXPECT_EQ(firmware->PayloadsOf(0x63).back()[1], 2);
+
+  session.Call("start-calibration-process", step(0, 4, true));
+  for (const auto& [id, input, keep] :
+       {std::tuple(0, 4, true), std::tuple(2, 7, false), std::tuple(2, 8, true)}) {
+    session.Call("start-calibration-step", step(id, input, keep));
+    session.Call("stop-calibration-step", step(id, input, keep));
+  }
+  session.Call("stop-calibration-process", step(0, 0, true));
+  EXPECT_THAT(procedure->saved, ElementsAre(4, 8));
 }
 
 TEST_F(NewerDevices, UnpluggedInAnyStateItAnswersEachRequestAndWorksWhenItIsBack) {

@@ -228,6 +228,10 @@ class FakeDriver : public DeviceInterface {
     step->SetResultValue(step->GetId(), true);
     return true;
   }
+  bool RestartCalibrationStep(Device& device, std::shared_ptr<CalibrationProcess>,
+                              std::shared_ptr<CalibrationStep>) override {
+    return Do(__func__, device);
+  }
   // One that saves counts as "SaveCalibration" as well.
   bool StopCalibrationProcess(Device& device, std::shared_ptr<CalibrationProcess>,
                               bool save) override {
