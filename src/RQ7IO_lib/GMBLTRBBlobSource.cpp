@@ -71,6 +71,7 @@ void GMBLTRBBlobSource::Receive(std::span<const uint8_t> bytes) {
 }
 
 void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
+  if (blob.GetType() == Blob::kMeasurement) mIsMeasuring = true;
   if (!blob.IsSound()) {
     GUtils::Trace(1, "Input blob discarded because of bad checksum.");
     return TakeLoss(&blob);
@@ -109,7 +110,6 @@ void GMBLTRBBlobSource::ReportDroppedMeasurement(int64_t time) {
 }
 
 void GMBLTRBBlobSource::ProcessMeasurementBlob(const Blob& blob) {
-  mIsMeasuring = true;
   qor::MutexLock lock(mMutex);
   const MeasurementNews news = DecodeMeasurementBlob(blob, mChannels);
   lock.Unlock();

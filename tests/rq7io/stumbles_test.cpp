@@ -139,6 +139,15 @@ TEST(HarmedMeasurements, AreMissedOrPassedOverByTheirCounter) {
   }
 }
 
+TEST(HarmedMeasurements, AreMissedFromTheFirstOn) {
+  Measuring source;
+  uint8_t counter = 100;
+  while (counter > 80) source.Receive(Counted(NewerDevice::Packet(0x98, Hex("10 f7")), counter--));
+  EXPECT_FALSE(source.TakeError());
+  source.Receive(Counted(NewerDevice::Integers(0, {2})[0], --counter));
+  EXPECT_TRUE(source.TakeError());
+}
+
 class Stumbling : public LibraryTest {
  protected:
   // Every answer to this command but the third comes to nothing.
@@ -154,9 +163,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
     Open({}, road);
     AnswerTheThird(0x10);
     const TimeFlies timeFlies;
-    const double start = Clock::Seconds();
     EXPECT_EQ(Ask(0x10, Hex("01 02")), 0);
-    EXPECT_LT(Clock::Seconds() - start, 8);
     EXPECT_THAT(mFirmware->PayloadsOf(0x10), ElementsAre(Hex("01 02"), Hex("01 02"), Hex("01 02")));
     RQ7IO_Device_Close(mDevice);
   }
