@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <stop_token>
 #include <string>
@@ -103,6 +104,60 @@ class RecordingDevice : public NewerDevices {
     firmware->Intercept({});
   }
 
+  // What a user may do while the device holds a run, and neither deletes that nor sets up the next.
+  std::vector<std::function<void()>> HarmlessActions() {
+    const auto tryRun = [this](const char* mode, const pp::VarDictionary& params) {
+      session.Call("set-collection-params", Json(R"({"mode": $, "params": $})", mode, params));
+      session.ErrorOf("start-measurements");
+      session.Call("stop-measurements");
+    };
+    const auto tryTimes = [=, this](double delta, double duration) {
+      pp::VarDictionary params = Logging(delta, duration);
+      params.Set("remoteLogging", false);
+      tryRun("time-based", params);
+    };
+    const auto foreign =
+        Json(R"({"enabled": true, "prestore": 0, "sensor": 999, "slope": 1, "threshold": 1})");
+    return {
+        [=] { tryTimes(0.001, 1); },
+        [=] { tryTimes(0.5, 1); },
+        [=] { tryRun("events-with-entry", Json(R"({"delta": 0.5, "average": false})")); },
+        [=] { tryRun("full-spectrum", {}); },
+        [=, this] { tryRun("time-based", Logging(0.5, 10, foreign)); },
+        [this] { Prepare(Logging(0.001, 100)); },
+        [this] { Prepare(Logging(0, 1)); },
+        [this] { Retrieve(false); },
+        [this] { session.ErrorOf("detach-remote-devices"); },
+        [this] { session.ErrorOf("extend-collection-duration", Json(R"({"factor": 2})")); },
+        [this] { session.Call("create-new-dataset"); },
+        [this] { session.ErrorOf("identify-device", ForDevice()); },
+        [this] {
+          for (const bool on : {false, true})
+            session.ErrorOf("enable-device-channel",
+                            ForDevice(R"({"channelId": 1, "enable": $})", on));
+        },
+        [this] {
+          session.Close();
+          session.Open();
+        },
+        [this] {
+          const std::string saved = session.Export();
+          session.Close();
+          session.Import(saved);
+        },
+        [this] {
+          const int own = session.GetExperimentId();
+          session.Open();
+          session.Close();
+          session.SetExperimentId(own);
+        },
+        [this] {
+          Unplug();
+          Plug();
+        },
+    };
+  }
+
   void ExpectRun(size_t rows, double firstTime, double period, double slope = 2) {
     EXPECT_THAT(session.Exported("Time"),
                 ::testing::Pointwise(::testing::DoubleNear(1e-9), Ramp(rows, firstTime, period)));
@@ -190,8 +245,8 @@ class OfflineRuns : public RecordingDevice {
   OfflineRuns() { MakeLogger(); }
   ~OfflineRuns() override { session.Shutdown(); }
 
-  void MakeLogger() {
-    MakeWithFlags(2);
+  void MakeLogger(uint8_t statusFlags = 2) {
+    MakeWithFlags(statusFlags);
     const auto moveTo = [this](State next) {
       return [this, next](const Bytes&) {
         state = next;

@@ -84,6 +84,43 @@ TEST_F(FiniteRuns, ALoggedRunThatIsNotWantedAnyMoreCanBeDeletedBeforeItBegins) {
   ExpectRun(3, 0, 0.5);
 }
 
+// In any order. `isThere` looks into the device.
+void DoAll(std::vector<std::function<void()>> actions, const std::function<bool()>& isThere) {
+  const unsigned seed = Seed();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  for (int round = 0; round < Repetitions(1, 50); ++round) {
+    std::ranges::shuffle(actions, random);
+    for (const auto& act : actions) {
+      act();
+      ASSERT_TRUE(isThere());
+    }
+  }
+}
+
+TEST_F(OfflineRuns, ARunSurvivesWhateverTheUserDoesMeanwhile) {
+  state = kCompleted;
+  Plug();
+  DoAll(HarmlessActions(), [&] { return state == kCompleted; });
+  session.SetTimes(0.5, 1);
+  session.Call("create-new-dataset");
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.WaitForValues("Tilt", 21), Ramp(21, 2, 2));
+  EXPECT_EQ(state, kNotSetUp);
+}
+
+TEST_F(FiniteRuns, ARunSurvivesWhateverTheUserDoesMeanwhile) {
+  LogWhileAway();
+  PlayBack(51);
+  room = 1000;
+  DoAll(HarmlessActions(), [&] { return state == kDone && samples == 51; });
+  session.SetTimes(0.5, 1);
+  session.Call("create-new-dataset");
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.WaitForValues("Tilt", 51), Ramp(51, 2, 2));
+  EXPECT_EQ(state, kIdle);
+}
+
 // ---- handing a fast run over
 
 class HandOvers : public FiniteRuns {
@@ -155,6 +192,26 @@ TEST_F(FiniteRuns, ARunWithoutAnEndIsNotRecorded) {
   EXPECT_THAT(firmware->Codes(), Not(Contains(0x35)));
 }
 
+// ---- errors
+
+TEST_F(OfflineRuns, AStayingDeviceIsHeardAfterItWasDetachedAndAfterAnErrorBetweenExperiments) {
+  const auto fail = [&] { firmware->SendPackets({NewerDevice::Notification({26})}); };
+  Plug();
+  Start(Logging(0.5, 10));
+  session.Call("detach-remote-devices");
+  fail();
+  session.WaitFor("device-error");
+
+  session.Call("stop-measurements");
+  session.Close();
+  fail();
+  firmware->ForgetCommands();
+  session.Open();
+  ASSERT_TRUE(firmware->WaitFor(0x18));  // it has dealt with what came before
+  fail();
+  session.WaitFor("device-error");
+}
+
 // ---- what starts and ends
 
 TEST_F(OfflineRuns, EachStartHasOneEnd) {
@@ -201,6 +258,97 @@ TEST_F(OfflineRuns, EachStartHasOneEnd) {
     EXPECT_THAT(session.Heard("collection-started"), SizeIs(before + 1));
     Unplug();
   }
+}
+
+// ---- several devices, and devices of several kinds
+
+// Beside the fixture's device, one that refuses what doesn't suit it.
+class TwoLoggers : public OfflineRuns {
+ protected:
+  TwoLoggers() {
+    second->On(0x6C, [this](const Bytes&) {
+      Bytes record = Status();
+      record[1] = secondState;
+      Put<uint32_t>(record, 8, secondBytes);
+      return Reply{record};
+    });
+    second->On(0x6D, [this](const Bytes&) {
+      secondState = kLogging;
+      return Reply{};
+    });
+    second->On(0x6E, [this](const Bytes&) {
+      secondState = kCompleted;
+      return Reply{};
+    });
+    second->On(0x70,
+               [this](const Bytes& record) { return refuses ? Reply::Error(0) : Reply{record}; });
+  }
+
+  void PlugBoth() {
+    Plug();
+    const SkipSettling skip(usb->Plug(UsbGadget::NewerHid(0x2b, second)));
+    session.Call("-poll-devices");
+    for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+    session.Sync();
+  }
+
+  static NewerDevice::Model LoggerModel() {
+    NewerDevice::Model model = TwoChannelModel();
+    model.serialNumber = "0A1B2C3E";
+    model.statusFlags = 2;
+    return model;
+  }
+
+  const std::shared_ptr<NewerDevice> second = std::make_shared<NewerDevice>(LoggerModel());
+  std::atomic<State> secondState = kNotSetUp;
+  std::atomic<uint32_t> secondBytes = 40000;
+  std::atomic<bool> refuses = false;
+};
+
+TEST_F(OfflineRuns, OneThatRecordsFastRunsTooLogsOfflineWhenItIsToLog) {
+  MakeLogger(3);
+  Plug();
+  Start(Logging(0.5, 10));
+  EXPECT_THAT(firmware->Codes(), Not(Contains(0x35)));
+}
+
+// A device that logs is left to itself also by the end of the experiment.
+TEST_F(OfflineRuns, ALogGoesOnWhenTheExperimentIsClosed) {
+  Plug();
+  Start(Logging(0.5, 10));
+  session.Call("detach-remote-devices");
+  session.Close();
+  session.Open();
+  EXPECT_EQ(state, kLogging);
+  session.Call("stop-measurements");
+  EXPECT_EQ(state, kCompleted);
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.WaitForValues("Tilt", 21), Ramp(21, 2, 2));
+}
+
+TEST_F(TwoLoggers, LogBothOrNeither) {
+  state = kCompleted;
+  PlugBoth();
+  const auto expectRefusal = [&](const pp::VarDictionary& config) {
+    session.SetTimes(0, 0, config);
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kNotStarted);
+    EXPECT_NE(state, kLogging);
+    EXPECT_NE(secondState, kLogging);
+  };
+  expectRefusal(Logging(0.5, 10, Trigger(0, 4)));
+  EXPECT_EQ(state, kCompleted) << "it costs the other device its run";
+  refuses = true;
+  expectRefusal(Logging(0.5, 10));
+  refuses = false;
+  Start(Logging(0.5, 10));
+  EXPECT_EQ(secondState, kLogging);
+
+  // The run lasts as long as one of them logs.
+  Complete();
+  session.Sync();
+  EXPECT_THAT(session.Heard("collection-ended"), IsEmpty());
+  session.Stop();
+  EXPECT_EQ(secondState, kCompleted);
 }
 
 }  // namespace

@@ -213,6 +213,46 @@ TEST_F(Simulation, NoSampleOfALongRunIsLost) {
   }
 }
 
+// ---- logging
+
+TEST_F(Simulation, OnlyADeviceThatIsPreparedLogs) {
+  for (const char* code : {"FEN-TEMP", "HXL-TMP"}) {
+    SCOPED_TRACE(code);
+    Session session({.sensorMap = MapWith(60, "Probe")});
+    const auto device = session.AddSimulated(code);
+    session.SetTimes(0.5, 5, Json(R"({"remoteLogging": true})"));
+    const pp::VarDictionary settings =
+        Json(R"({"deviceId": $, "runNumber": 0, "config": $})", device.id,
+             At(session.Heard("settings-changed").back(), "params"));
+    EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+    EXPECT_NE(session.ErrorOf("retrieve-logged-data", settings), "");
+    const bool canLog = session.ErrorOf("prepare-remote-logging", settings).empty();
+    EXPECT_EQ(canLog, code == std::string("HXL-TMP"));
+    if (!canLog) continue;
+
+    // What was prepared for a log can still be collected plainly.
+    session.SetTimes(0.5, 1);
+    CollectAtOnce(session, 1);
+    EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  }
+}
+
+TEST_F(Simulation, TheNextLoggedRunTakesThePlaceOfTheLast) {
+  Session session;
+  const int id = session.AddSimulated("HXL-TMP").id;
+  session.SetTimes(0.5, 5, Json(R"({"remoteLogging": true})"));
+  const pp::VarDictionary request = Json(R"({"deviceId": $, "runNumber": 0, "config": $})", id,
+                                         At(session.Heard("settings-changed").back(), "params"));
+  for (const double seconds : {4.1, 1.1}) {
+    session.Call("prepare-remote-logging", request);
+    Start(session);
+    Clock::Advance(seconds);
+    session.Stop();
+  }
+  session.Call("retrieve-logged-data", request);
+  EXPECT_THAT(session.Exported("Time"), Near(Steps(3, 0.5)));
+}
+
 // ---- careless settings
 
 TEST_F(Simulation, AbsurdSettingsStillStartAndStop) {
