@@ -170,6 +170,7 @@ bool DeviceInterfaceRQ7IO::EraseFiniteRun(DeviceRQ7IO& device) {
   device.ResetLoggedMeasurementCount();
   device.EndRemoteFiniteCollection();
   device.UpdateFiniteCollectionStatus(Finite::FINITE_IDLE);  // or reads would wait for that run
+  DeviceHost::Get()->UpdateDevice(device.shared_from_this());
   return true;
 }
 
@@ -191,15 +192,13 @@ bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
 }
 
 void DeviceInterfaceRQ7IO::EndFastRun(DeviceRQ7IO& device) {
-  const Finite status = device.GetFiniteCollectionStatus();
-  const bool isUnderWay =
-      status == Finite::FINITE_COLLECTING || status == Finite::FINITE_RETRIEVING;
-  if (!isUnderWay || !device.IsMissingSamples()) return;
+  if (!device.IsRecordingFiniteRun() || !device.IsMissingSamples()) return;
   // The device has the only whole copy, which can still be retrieved like that of a logged run.
-  if (status == Finite::FINITE_RETRIEVING &&
+  if (device.GetFiniteCollectionStatus() == Finite::FINITE_RETRIEVING &&
       FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature)) {
     device.Ask(RQ7IO_CMD_ID_STOP_FINITE_COLLECTION_RETRIEVAL);
     device.UpdateFiniteCollectionStatus(Finite::FINITE_DATA_AVAILABLE);
+    DeviceHost::Get()->UpdateDevice(device.shared_from_this());
   }
   device.SetError(DeviceError::REMOTE_LOGGING_RETRIEVAL_FAILED);
 }

@@ -1,5 +1,6 @@
 // The settings of the collection, as the client changes and hears them.
 
+#include <algorithm>
 #include <cmath>
 #include <type_traits>
 
@@ -8,6 +9,7 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/TimeStore.h"
+#include "src/devices/Device.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
 #include "src/host/Application.h"
@@ -68,6 +70,9 @@ bool DataCollectionController::ExtendCollectionDuration(double factor) {
   } else if (params.continuous || params.remoteLogging) {
     Log(LogLevel::kError, "%s, %d: cannot extend duration in %s mode", __func__, __LINE__,
         params.continuous ? "continuous" : "remote logging");
+  } else if (std::ranges::any_of(mDataCollection.GetCollectionDevices(),
+                                 &Device::IsRecordingFiniteRun)) {
+    Log(LogLevel::kError, "%s, %d: a device records this run by itself", __func__, __LINE__);
   } else if (!SetParams(params)) {
     Log(LogLevel::kError, "%s, %d: could not set params", __func__, __LINE__);
   } else {

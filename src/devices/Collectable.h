@@ -27,6 +27,12 @@ class FiniteCollectable {
     return GetNumberOfLoggedRuns() > 0 ||
            mFiniteCollectionStatus == FiniteCollectionStatus::FINITE_REMOTE_LOGGING;
   }
+  // Whether it records the present run by itself, or hands it over: the length is settled.
+  bool IsRecordingFiniteRun() const {
+    const FiniteCollectionStatus status = mFiniteCollectionStatus;
+    return status == FiniteCollectionStatus::FINITE_COLLECTING ||
+           status == FiniteCollectionStatus::FINITE_RETRIEVING;
+  }
   // Only the first call counts; the others answer false.
   bool EnableFiniteCollections(bool supported);
   bool UpdateFiniteCollectionStatus(FiniteCollectionStatus to);

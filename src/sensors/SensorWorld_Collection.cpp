@@ -133,7 +133,10 @@ bool SensorWorld::StartRemoteCollection() {
       AskAll(devices, [](Device& device) { return device.StartRemoteMeasuring(false); });
   Log("%s, %d: success %d", __func__, __LINE__, asked);
   // Also after a refusal: a start that is still under way couldn't be stopped.
-  if (HaveAllStarted(devices) && asked) return true;
+  if (HaveAllStarted(devices) && asked) {
+    TakeCollectionDevices();  // they are left to themselves, and others may collect meanwhile
+    return true;
+  }
 
   for (const auto& device : devices)
     if (!device->StopRemoteMeasuring(true)) WarnOfFailedStop(*device);

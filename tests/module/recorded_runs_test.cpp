@@ -69,7 +69,13 @@ TEST_F(FiniteRuns, NoOtherRunTakesThePlaceOfOneThatWaits) {
   Plug();
   expectRefusal();
   EXPECT_EQ(state, kDone);
+  const auto runsShown = [&] {
+    const pp::Var device = session.Heard("devmgr:usb-device-updated").back();
+    return At(device, "numberOfLoggedRuns").AsInt();
+  };
+  EXPECT_EQ(runsShown(), 1);
   session.Call("delete-logged-data", ForDevice());
+  EXPECT_EQ(runsShown(), 0);
   session.SetTimes(0.5, 1);
   session.Collect();
   ExpectRun(3, 0, 0.5);
@@ -181,6 +187,11 @@ TEST_F(HandOvers, CanBeRepeatedAfterTheDeviceWasUnplugged) {
   session.WaitFor("collection-ended");
   Plug();
   ExpectToRetrieveIt();
+}
+
+TEST_F(HandOvers, AreNotExtended) {
+  Record();
+  EXPECT_NE(session.ErrorOf("extend-collection-duration", Json(R"({"factor": 2})")), "");
 }
 
 TEST_F(FiniteRuns, ARunWithoutAnEndIsNotRecorded) {
@@ -324,6 +335,18 @@ TEST_F(OfflineRuns, ALogGoesOnWhenTheExperimentIsClosed) {
   EXPECT_EQ(state, kCompleted);
   EXPECT_EQ(Retrieve(true), "");
   EXPECT_EQ(session.WaitForValues("Tilt", 21), Ramp(21, 2, 2));
+}
+
+TEST_F(OfflineRuns, AnotherDeviceCollectsBesideALog) {
+  Plug();
+  Start(Logging(0.5, 10));
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  EXPECT_EQ(state, kLogging);
+  EXPECT_THAT(session.Heard("collection-started"), SizeIs(2));
+  EXPECT_THAT(session.Heard("collection-ended"), SizeIs(2));
 }
 
 TEST_F(TwoLoggers, LogBothOrNeither) {
