@@ -1,12 +1,14 @@
-// JSON text of numbers, as row notifications and byte buffers carry them, against the bare library
-// and the bare conversion into one buffer.
+// JSON text of numbers, as row notifications and byte buffers carry them, and of a whole document,
+// against the bare library and the bare conversion into one buffer.
 //
-// Prints the time for a number, then the ratio. Aims: reading within 1.4 times, writing within 1.5.
+// Prints the time for a number, or a line, then the ratio. Aims: reading within 1.4 times, writing
+// within 1.5, a document within 2.
 
 #include <json/json.h>
 
 #include <charconv>
 #include <cmath>
+#include <cstring>
 #include <memory>
 #include <random>
 #include <string>
@@ -14,6 +16,7 @@
 
 #include "bench/ratio.h"
 #include "src/host/NaClJSON.h"
+#include "src/platform/Numbers.h"
 
 namespace {
 
@@ -44,6 +47,32 @@ void Compare(const std::string& name, const std::vector<double>& numbers) {
                    });
 }
 
+void CompareDocument(const std::vector<double>& cells) {
+  constexpr int kCopies = 200;
+  std::string text;
+  for (int i = 0; i < kCopies; ++i)
+    for (const double cell : cells) text += qor::FormatDouble(cell, 17) + '\n';
+  const pp::Var document(text);
+  const size_t escapedSize = text.size() + 5 * cells.size() * kCopies;
+  CompareWithFloor(
+      "write a document", static_cast<double>(cells.size() * kCopies),
+      [&] { sResult = NaClJSON::ToJSON(document).size(); },
+      [&] {
+        const std::unique_ptr<char[]> buffer(new char[escapedSize]);
+        char* out = buffer.get();
+        for (const char c : text) {
+          if (c == '\n') {
+            std::memcpy(out, "\\u000a", 6);
+            out += 6;
+          } else {
+            *out++ = c;
+          }
+        }
+        sResult = static_cast<size_t>(out - buffer.get());
+      },
+      10);
+}
+
 }  // namespace
 
 int main() {
@@ -56,4 +85,5 @@ int main() {
   Compare("calculated numbers", calculated);
   Compare("measurements of 3 decimals", measured);
   Compare("whole numbers", counted);
+  CompareDocument(calculated);
 }

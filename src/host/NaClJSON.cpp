@@ -2,6 +2,7 @@
 
 #include <json/json.h>
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 #include <memory>
@@ -66,18 +67,26 @@ class Writer {
     }
   }
 
+  static bool IsPlain(char c) {
+    return static_cast<unsigned char>(c) >= 0x20 && c != '"' && c != '\\';
+  }
+
   void WriteString(std::string_view text) {
+    // A whole document is one text: it grows once, not by doubling.
+    if (text.size() > mText.capacity() - mText.size()) {
+      const auto plainCount = static_cast<size_t>(std::ranges::count_if(text, IsPlain));
+      mText.reserve(mText.size() + 2 + 6 * text.size() - 5 * plainCount);
+    }
     mText += '"';
     size_t plain = 0;  // start of the bytes that can be copied as they are
     for (size_t i = 0; i < text.size(); ++i) {
+      if (IsPlain(text[i])) continue;
       const auto byte = static_cast<unsigned char>(text[i]);
-      if (byte >= 0x20 && byte != '"' && byte != '\\') continue;
       mText.append(text, plain, i - plain);
       plain = i + 1;
       constexpr char digits[] = "0123456789abcdef";
-      mText += "\\u00";
-      mText += digits[byte >> 4];
-      mText += digits[byte & 15];
+      const char escaped[] = {'\\', 'u', '0', '0', digits[byte >> 4], digits[byte & 15]};
+      mText.append(escaped, sizeof escaped);
     }
     mText.append(text, plain);
     mText += '"';
