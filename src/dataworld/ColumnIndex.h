@@ -2,7 +2,9 @@
 
 #include <cstdint>
 #include <memory>
+#include <mutex>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 namespace qor {
@@ -11,6 +13,7 @@ class CalcStore;
 class CalcStoreEq;
 class DataStore;
 class EventStore;
+class ManualStore;
 class OffsetTimeStore;
 class SensorStore;
 class TimeStore;
@@ -31,10 +34,14 @@ class ColumnIndex {
     std::shared_ptr<const CalcStoreEq> equation;
   };
 
-  ColumnIndex() = default;
-  explicit ColumnIndex(Stores stores);
+  explicit ColumnIndex(Stores stores = {});
 
-  const Stores& GetStores() const { return mStores; }
+  // The same columns with one more at the end. Both indexes share what they have in common, so that
+  // a table can become wide column by column.
+  ColumnIndex(const ColumnIndex& former, std::shared_ptr<ManualStore> last);
+
+  const Stores& GetStores() const;
+  bool IsLast(const DataStore& store) const;
 
   // The first match in column order, or null.
   std::shared_ptr<DataStore> FindColumn(uint32_t columnId) const;
@@ -42,42 +49,65 @@ class ColumnIndex {
   std::shared_ptr<SensorStore> FindSensor(uint32_t sensorId) const;
   uint32_t PositionOf(uint32_t columnId) const;
 
-  const std::shared_ptr<TimeStore>& GetTimeStore() const { return mTimeStore; }
-  const std::shared_ptr<OffsetTimeStore>& GetOffsetTimeStore() const { return mOffsetTimeStore; }
-  const std::shared_ptr<WavelengthStore>& GetWavelengthStore() const { return mWavelengthStore; }
-  const std::shared_ptr<EventStore>& GetFirstEventStore() const { return mEventStore; }
+  const std::shared_ptr<TimeStore>& GetTimeStore() const { return mRoles->timeStore; }
+  const std::shared_ptr<OffsetTimeStore>& GetOffsetTimeStore() const {
+    return mRoles->offsetTimeStore;
+  }
+  const std::shared_ptr<WavelengthStore>& GetWavelengthStore() const {
+    return mRoles->wavelengthStore;
+  }
+  const std::shared_ptr<EventStore>& GetFirstEventStore() const { return mRoles->eventStore; }
 
   // Calculated columns that have an equation, in column order.
-  const std::vector<Calculated>& GetCalculated() const { return mCalculated; }
+  const std::vector<Calculated>& GetCalculated() const { return mRoles->calculated; }
 
   // Positions in GetCalculated() of the columns that compute from this one. Those without inputs
   // follow every column that isn't calculated; a column never follows itself.
   std::vector<size_t> GetDependents(const DataStore& store) const;
-  // Whether any column follows the one at this position in GetStores().
-  bool IsFollowed(uint32_t position) const { return mIsFollowed[position]; }
 
-  bool HasMultiDataset() const { return mHasMultiDataset; }
-  bool ReadsDataSets() const { return mReadsDataSets; }
+  bool HasMultiDataset() const { return mRoles->hasMultiDataset; }
+  bool ReadsDataSets() const { return mRoles->readsDataSets; }
 
  private:
-  void AddCalculated(std::shared_ptr<CalcStore> store);
+  using Places = std::unordered_map<uint32_t, uint32_t>;  // by id
 
-  Stores mStores;
-  std::unordered_map<uint32_t, uint32_t> mByColumn;
-  std::unordered_map<uint32_t, uint32_t> mByGroup;
-  std::unordered_map<uint32_t, std::shared_ptr<SensorStore>> mBySensor;
-  std::shared_ptr<TimeStore> mTimeStore;
-  std::shared_ptr<OffsetTimeStore> mOffsetTimeStore;
-  std::shared_ptr<WavelengthStore> mWavelengthStore;
-  std::shared_ptr<EventStore> mEventStore;
+  // Columns that follow one another, and where they stand in the whole.
+  struct Part {
+    Part(Stores ownStores, uint32_t firstPosition);
 
-  std::vector<Calculated> mCalculated;
-  std::unordered_map<uint32_t, std::vector<size_t>> mFollowersOfGroup;
-  std::unordered_map<uint32_t, std::vector<size_t>> mFollowersOfColumn;  // centres of mass
-  std::vector<size_t> mFollowersOfAll;
-  std::vector<bool> mIsFollowed;
-  bool mHasMultiDataset = false;
-  bool mReadsDataSets = false;
+    Stores stores;
+    uint32_t first;
+    Places byColumn;
+    Places byGroup;
+  };
+
+  // The columns that do more than hold what is written to them.
+  struct Roles {
+    void Add(const std::shared_ptr<DataStore>& store);
+    void AddCalculated(std::shared_ptr<CalcStore> store);
+
+    std::unordered_map<uint32_t, std::shared_ptr<SensorStore>> bySensor;
+    std::shared_ptr<TimeStore> timeStore;
+    std::shared_ptr<OffsetTimeStore> offsetTimeStore;
+    std::shared_ptr<WavelengthStore> wavelengthStore;
+    std::shared_ptr<EventStore> eventStore;
+
+    std::vector<Calculated> calculated;
+    std::unordered_map<uint32_t, std::vector<size_t>> followersOfGroup;
+    std::unordered_map<uint32_t, std::vector<size_t>> followersOfColumn;  // centres of mass
+    std::vector<size_t> followersOfAll;
+    bool hasMultiDataset = false;
+    bool readsDataSets = false;
+  };
+
+  // The first part that has the id, and the place in it; null without one.
+  std::pair<const Part*, uint32_t> Find(Places Part::*places, uint32_t id) const;
+
+  std::shared_ptr<const Roles> mRoles;
+  // Each is longer than the next, so there are few even when the columns came one by one.
+  std::vector<std::shared_ptr<const Part>> mParts;
+  mutable std::once_flag mJoined;
+  mutable Stores mStores;  // of all parts, once somebody has asked for them
 };
 
 }  // namespace qor

@@ -139,6 +139,7 @@ void DataGroup::SetName(const std::string& name, bool defer, bool notifyOnly) {
       return;
     }
   }
+  mWorld.GetGroups().NoteName(shared_from_this(), name);
   Set(kName, defer, notifyOnly, [&](DataGroupParams& params) { params.name = name; });
 }
 
@@ -351,6 +352,7 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
       if (!before) ++place;
     }
     mGroups.insert(place, group);
+    mByName.emplace(params.name, group);
   }
   mWorld.OnGroupAdded(group, sibling, before);
   return group;
@@ -363,10 +365,29 @@ std::shared_ptr<DataGroup> DataGroupCollection::GetGroup(uint32_t groupId) const
 }
 
 std::shared_ptr<DataGroup> DataGroupCollection::GetGroupByName(const std::string& name) const {
-  // A group whose data sets are gone no longer keeps its name from others.
-  for (const auto& group : GetGroups())
-    if (group->GetParams()->name == name && !group->GetColumnIds().empty()) return group;
-  return nullptr;
+  std::vector<std::shared_ptr<DataGroup>> named;
+  MutexLock lock(mMutex);
+  for (auto [entry, end] = mByName.equal_range(name); entry != end; ++entry)
+    // A group whose data sets are gone no longer keeps its name from others.
+    if (!entry->second->GetColumnIds().empty()) named.push_back(entry->second);
+  if (named.size() < 2) return named.empty() ? nullptr : named.front();
+  return *std::ranges::find_first_of(mGroups, named);
+}
+
+DataGroupCollection::Names::iterator DataGroupCollection::FindName(
+    const std::shared_ptr<DataGroup>& group) {
+  auto [entry, end] = mByName.equal_range(group->GetParams()->name);
+  while (entry != end && entry->second != group) ++entry;
+  return entry == end ? mByName.end() : entry;
+}
+
+void DataGroupCollection::NoteName(const std::shared_ptr<DataGroup>& group,
+                                   const std::string& name) {
+  MutexLock lock(mMutex);
+  const auto entry = FindName(group);
+  if (entry == mByName.end()) return;  // the group has left
+  mByName.erase(entry);
+  mByName.emplace(name, group);
 }
 
 std::vector<std::shared_ptr<DataGroup>> DataGroupCollection::GetGroups() const {
@@ -389,13 +410,16 @@ bool DataGroupCollection::RemoveGroup(uint32_t groupId) {
   mWorld.OnGroupRemoved(group);
   MutexLock lock(mMutex);
   std::erase(mGroups, group);
+  if (const auto entry = FindName(group); entry != mByName.end()) mByName.erase(entry);
   return true;
 }
 
 void DataGroupCollection::Clear() {
   std::vector<std::shared_ptr<DataGroup>> groups;
+  Names names;
   MutexLock lock(mMutex);
   groups.swap(mGroups);
+  names.swap(mByName);
 }
 
 }  // namespace qor

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "src/dataworld/DataGroupParams.h"
@@ -122,13 +123,20 @@ class DataGroupCollection {
   // Announces the removal while the group is still here. Its columns are the data world's business.
   bool RemoveGroup(uint32_t groupId) EXCLUDES(mMutex);
 
+  // A group is about to get another name.
+  void NoteName(const std::shared_ptr<DataGroup>& group, const std::string& name) EXCLUDES(mMutex);
+
   // Forgets all groups without a word.
   void Clear() EXCLUDES(mMutex);
 
  private:
+  using Names = std::unordered_multimap<std::string, std::shared_ptr<DataGroup>>;
+  Names::iterator FindName(const std::shared_ptr<DataGroup>& group) REQUIRES(mMutex);
+
   DataWorld& mWorld;
   mutable Mutex mMutex;
   std::vector<std::shared_ptr<DataGroup>> mGroups GUARDED_BY(mMutex);
+  Names mByName GUARDED_BY(mMutex);
 };
 
 }  // namespace qor

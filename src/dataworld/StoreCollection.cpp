@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <string_view>
+#include <typeinfo>
 
 #include "src/dataworld/CalcChangeSet.h"
 #include "src/dataworld/CalcStore.h"
@@ -63,14 +64,21 @@ std::shared_ptr<const ColumnIndex> StoreCollection::GetIndex() const {
   return mIndex;
 }
 
-template <class Change>
-void StoreCollection::ChangeStores(const Change& change) {
+template <class Make>
+void StoreCollection::ReplaceIndex(const Make& make) {
   std::shared_ptr<const ColumnIndex> old;  // released after the lock
   MutexLock lock(mIndexMutex);
-  Stores stores = mIndex->GetStores();
-  change(stores);
-  old = std::exchange(mIndex, std::make_shared<const ColumnIndex>(std::move(stores)));
+  old = std::exchange(mIndex, make(*mIndex));
   mHasMultiDataset = mIndex->HasMultiDataset();
+}
+
+template <class Change>
+void StoreCollection::ChangeStores(const Change& change) {
+  ReplaceIndex([&](const ColumnIndex& index) {
+    Stores stores = index.GetStores();
+    change(stores);
+    return std::make_shared<const ColumnIndex>(std::move(stores));
+  });
 }
 
 void StoreCollection::OnEquationChanged() {
@@ -79,6 +87,15 @@ void StoreCollection::OnEquationChanged() {
 
 void StoreCollection::InsertStore(std::shared_ptr<DataStore> store,
                                   const std::shared_ptr<DataStore>& sibling, bool before) {
+  const DataStore& column = *store;
+  const bool isLast = !before && (!sibling || GetIndex()->IsLast(*sibling));
+  if (isLast && typeid(column) == typeid(ManualStore)) {
+    ReplaceIndex([&](const ColumnIndex& index) {
+      return std::make_shared<const ColumnIndex>(
+          index, std::static_pointer_cast<ManualStore>(std::move(store)));
+    });
+    return;
+  }
   ChangeStores([&](Stores& stores) {
     auto place = sibling ? std::ranges::find(stores, sibling) : stores.end();
     if (place == stores.end()) {
@@ -104,7 +121,7 @@ std::shared_ptr<DataStore> StoreCollection::_GetDataStore(uint32_t columnId,
   const uint32_t found = index->PositionOf(columnId);
   if (found == ColumnIndex::kNoPosition) return nullptr;
   position = found;
-  return index->GetStores()[found];
+  return index->FindColumn(columnId);
 }
 
 std::shared_ptr<DataStore> StoreCollection::GetDataStoreByGroupId(uint32_t groupId) const {

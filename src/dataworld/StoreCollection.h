@@ -349,6 +349,8 @@ class StoreCollection : public DataStoreDelegate,
   static bool UpdateOnEndOfCollectionOnlyCalcColumn(const std::shared_ptr<DataStore>& store);
 
  private:
+  template <class Make>
+  void ReplaceIndex(const Make& make) EXCLUDES(mIndexMutex);
   template <class Change>
   void ChangeStores(const Change& change) EXCLUDES(mIndexMutex);
   void InsertStore(std::shared_ptr<DataStore> store, const std::shared_ptr<DataStore>& sibling,

@@ -33,11 +33,10 @@ bool CallsFunction(const Expression& expression, const char* text) {
 
 void StoreCollection::CheckCalcColumns(uint32_t columnId, int firstRow, uint32_t count, bool full) {
   const auto index = GetIndex();
-  const uint32_t position = index->PositionOf(columnId);
-  if (!count || firstRow < 0 || position == ColumnIndex::kNoPosition) return;
-  const auto& store = index->GetStores()[position];
+  const auto store = index->FindColumn(columnId);
+  if (!count || firstRow < 0 || !store) return;
   const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
-  if (!calculated && !index->IsFollowed(position) && !World().HasMultiDatasetColumns() &&
+  if (!calculated && index->GetDependents(*store).empty() && !World().HasMultiDatasetColumns() &&
       (index->GetCalculated().empty() || mCoveredRows >= mRowCount))
     return;
 

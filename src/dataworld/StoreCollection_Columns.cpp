@@ -271,12 +271,8 @@ void StoreCollection::AddStoreColumn(std::shared_ptr<DataStore> store,
 }
 
 void StoreCollection::PlaceByBase(const std::shared_ptr<DataStore>& store) {
-  const Stores stores = GetStores();
-  if (IsBase(*store) && !stores.empty()) {
-    AddStoreColumn(store, stores.front(), true);
-  } else {
-    AddStoreColumn(store, nullptr, false);
-  }
+  const auto first = IsBase(*store) ? GetDataStore(GetColumnIdAtPosition(0)) : nullptr;
+  AddStoreColumn(store, first, first != nullptr);
 }
 
 // ---- columns of a loaded document
