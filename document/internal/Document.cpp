@@ -48,6 +48,23 @@ void QorUdmDocument::set_info(const _QorUdmDocumentInfo& info) {
   mInfos.push_back(std::move(copy));
 }
 
+std::shared_ptr<const QorUdmDocument::Subordinates> QorUdmDocument::subordinates() {
+  qor::MutexLock guard(mSubordinatesMutex);
+  if (!mSubordinates) {
+    auto found = std::make_shared<Subordinates>();
+    for (const xmlNodePtr element : udm::children(page))
+      if (const uint32_t owner = udm::get_tag_uint(element, udm::Tag::SubordinateToID))
+        (*found)[owner].push_back(element);
+    mSubordinates = std::move(found);
+  }
+  return mSubordinates;
+}
+
+void QorUdmDocument::forget_subordinates() {
+  qor::MutexLock guard(mSubordinatesMutex);
+  mSubordinates = nullptr;
+}
+
 bool QorUdmDocument::BeginEmission() {
   qor::MutexLock lock(mEmissionMutex);
   if (mSilent) return false;
@@ -349,6 +366,7 @@ void release_element(QorUdmDocument& document, xmlNodePtr element) {
     if (node == element) break;
     node = node->next;
   }
+  document.forget_subordinates();
   xmlUnlinkNode(element);
   xmlFreeNode(element);
 }
@@ -403,20 +421,42 @@ xmlNodePtr section_element(QorUdmDocument& document, Tag tag) {
 
 namespace {
 
-bool belongs_to(const xmlNode* child, uint32_t owner) {
-  return owner == 0 || get_tag_uint(child, Tag::SubordinateToID) == owner;
+// Calls `visit` with each of the children until it answers false.
+template <class Visit>
+void visit_children(QorUdmDocument& document, Tag section, Tag child, uint32_t owner,
+                    const Visit& visit) REQUIRES_SHARED(document.lock) {
+  if (owner == 0) {
+    for (const xmlNode* element : children(section_element(document, section), child))
+      if (!visit(element)) return;
+    return;
+  }
+  const auto subordinates = document.subordinates();
+  const auto own = subordinates->find(owner);
+  if (own == subordinates->end()) return;
+  for (const xmlNode* element : own->second)
+    if (has_tag(element, child) && !visit(element)) return;
 }
 
 }  // namespace
+
+const xmlNode* find_subordinate(QorUdmDocument& document, Tag tag, uint32_t owner) {
+  const xmlNode* found = nullptr;
+  visit_children(document, Tag::Page, tag, owner, [&](const xmlNode* element) {
+    found = element;
+    return false;
+  });
+  return found;
+}
 
 uint32_t child_count(QorUdmDocumentId document_id, Tag section, Tag child, uint32_t owner) {
   const DocumentRef document = get_document(document_id);
   if (document == nullptr) return 0;
   qor::ReaderLock lock(document->lock);
   uint32_t count = 0;
-  for (xmlNodePtr element : children(section_element(*document, section), child)) {
-    count += belongs_to(element, owner);
-  }
+  visit_children(*document, section, child, owner, [&](const xmlNode*) {
+    ++count;
+    return true;
+  });
   return count;
 }
 
@@ -426,10 +466,12 @@ uint32_t child_get_nth(QorUdmDocumentId document_id, Tag section, Tag child, uin
   if (document == nullptr) return 0;
   qor::ReaderLock lock(document->lock);
   uint32_t count = 0;
-  for (xmlNodePtr element : children(section_element(*document, section), child)) {
-    if (!belongs_to(element, owner) || find_child(element, Tag::ID) == nullptr) continue;
-    if (count++ == n) return get_tag_uint(element, Tag::ID);
-  }
+  const xmlNode* found = nullptr;
+  visit_children(*document, section, child, owner, [&](const xmlNode* element) {
+    if (find_child(element, Tag::ID) != nullptr && count++ == n) found = element;
+    return found == nullptr;
+  });
+  if (found != nullptr) return get_tag_uint(found, Tag::ID);
   UDM_LOG(kLogError, "Child index %d is OOB (max %d)", n, static_cast<int>(count) - 1);
   return 0;
 }

@@ -23,6 +23,7 @@
 #include <atomic>
 #include <memory>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "document/internal/Log.h"
@@ -199,6 +200,14 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
   std::atomic<bool> has_hidden_change{false};  // one that is saved, but left the age as it was
   udm::Signaler signaler;
 
+  // The elements of the page that belong to another object, by its id: their "SubordinateToID".
+  // The answer holds as long as the lock does.
+  using Subordinates = std::unordered_map<uint32_t, std::vector<xmlNodePtr>>;
+  std::shared_ptr<const Subordinates> subordinates() REQUIRES_SHARED(lock)
+      EXCLUDES(mSubordinatesMutex);
+  // An element came or went.
+  void forget_subordinates() REQUIRES(lock) EXCLUDES(mSubordinatesMutex);
+
   // Counts the emissions under way, so that freeing the document can wait for them.
   bool BeginEmission() EXCLUDES(mEmissionMutex);  // false once the document is silent
   void EndEmission() EXCLUDES(mEmissionMutex);
@@ -211,6 +220,8 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
     _QorUdmDocumentInfo record;  // points into the texts above
   };
   std::vector<std::unique_ptr<const Info>> mInfos GUARDED_BY(lock);  // the last one holds
+  qor::Mutex mSubordinatesMutex;
+  std::shared_ptr<const Subordinates> mSubordinates GUARDED_BY(mSubordinatesMutex);
   qor::Mutex mKeptMutex;
   std::vector<std::shared_ptr<const void>> mKept GUARDED_BY(mKeptMutex);
   qor::Mutex mEmissionMutex;
@@ -326,6 +337,10 @@ uint32_t child_get_nth(QorUdmDocumentId document, Tag section, Tag child, uint32
                        uint32_t n);
 enum class Age { kKeep, kBump };
 bool remove_child(QorUdmDocumentId document, Tag section, Tag child, uint32_t id, Age age);
+
+// The first element of the page with that tag that belongs to the owner, or null.
+const xmlNode* find_subordinate(QorUdmDocument& document, Tag tag, uint32_t owner)
+    REQUIRES_SHARED(document.lock);
 
 // The element of a section, null when the document has none.
 xmlNodePtr section_element(QorUdmDocument& document, Tag section) REQUIRES_SHARED(document.lock);

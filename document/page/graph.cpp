@@ -11,8 +11,6 @@
 namespace udm {
 namespace {
 
-constexpr ElementKind kGraph = {Tag::Page, Tag::PageGraphCartesian};
-
 #define GRAPH_FIELD(member, mask, ...) \
   UDM_FIELD(_QorUdmGraphInfo, member, kQorUdmGraphMask##mask, __VA_ARGS__)
 constexpr Field kGraphFields[] = {
@@ -371,8 +369,9 @@ bool qor_udm_page_graph_get_info(QorUdmDocumentId doc, uint32_t graph_id, _QorUd
   if (document == nullptr || out == nullptr) return false;
   *out = {};
   qor::ReaderLock lock(document->lock);
-  const xmlNode* element = find_object(*document, kGraph, graph_id);
-  if (element == nullptr) return false;
+  const Graph* graph = document->objects.Find<Graph>(graph_id);
+  if (graph == nullptr) return false;
+  const xmlNode* element = graph->element;
   get_fields(element, out, kGraphFields);
   if (out->graph_type < kQorUdmGraphOrdinary || out->graph_type > kQorUdmGraphBarChart) {
     UDM_LOG(kLogError, "Unknown graph type: %d.", out->graph_type);
@@ -387,8 +386,7 @@ bool qor_udm_page_graph_get_info(QorUdmDocumentId doc, uint32_t graph_id, _QorUd
   get_bindings(element, Tag::HistogramInfoColumnBindings, &out->histogram.bindings,
                &out->histogram.binding_count);
   for (const Adornment& adornment : kAdornments) {
-    out->*adornment.shown = find_child_with(document->page, adornment.helper, Tag::SubordinateToID,
-                                            graph_id) != nullptr;
+    out->*adornment.shown = find_subordinate(*document, adornment.helper, graph_id) != nullptr;
   }
   return true;
 }
