@@ -1,6 +1,7 @@
 #include "src/platform/Files.h"
 
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -9,6 +10,8 @@
 #include <filesystem>
 #include <memory>
 #include <random>
+
+#include "src/platform/Unicode.h"
 
 namespace qor {
 
@@ -34,12 +37,37 @@ std::string FolderOf(const std::string& path) {
   return folder.empty() ? "." : folder;
 }
 
-std::string TemporaryName(const std::string& folder) {
+// New versions of a file are named ".saving-<its name>-<16 digits>" until they take its place.
+constexpr size_t kDigitCount = 16;
+
+std::string TemporaryPrefix(const std::string& target) {
+  constexpr size_t kRoom = 200;  // of the 255 bytes that a name may have
+  const std::string name = fs::path(target).filename().string();
+  return ".saving-" + std::string(Utf8Prefix(name, kRoom)) + "-";
+}
+
+std::string TemporaryName(const std::string& target) {
   constexpr char kDigits[] = "0123456789abcdef";
   std::random_device random;
-  std::string name = folder + "/.saving-";
-  for (int i = 0; i < 16; ++i) name += kDigits[random() % 16];
+  std::string name = FolderOf(target) + "/" + TemporaryPrefix(target);
+  for (size_t i = 0; i < kDigitCount; ++i) name += kDigits[random() % 16];
   return name;
+}
+
+// Removes the versions that a process left behind when it died. A save under way has its own
+// locked.
+void RemoveLeftovers(const std::string& target) {
+  const std::string prefix = TemporaryPrefix(target);
+  std::error_code error;
+  for (fs::directory_iterator entry(FolderOf(target), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename().string();
+    if (name.size() != prefix.size() + kDigitCount || !name.starts_with(prefix)) continue;
+    const int file = open(entry->path().c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+    if (file < 0) continue;
+    if (flock(file, LOCK_EX | LOCK_NB) == 0) unlink(entry->path().c_str());
+    close(file);
+  }
 }
 
 // Some file systems have no way to flush one file; there is nothing better to do on them.
@@ -73,11 +101,15 @@ FileReplacement::FileReplacement(const std::string& target) : mTarget(FollowLink
   }
 #endif
   if (mFile < 0) {
-    const std::string name = TemporaryName(folder);
-    mFile = open(name.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
-    if (mFile < 0) return;
-    mName = mWritingPath = name;
+    mName = mWritingPath = TemporaryName(mTarget);
+    mFile = open(mName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
+    if (mFile < 0) {
+      mName.clear();
+      return;
+    }
   }
+  flock(mFile, LOCK_EX);  // until it is closed
+  RemoveLeftovers(mTarget);
   if (exists) {
     // Only root may give files away; others keep the mode at least.
     [[maybe_unused]] const int ignored = fchown(mFile, old.st_uid, old.st_gid);
@@ -92,7 +124,7 @@ FileReplacement::~FileReplacement() {
 
 bool FileReplacement::GiveName() {
   if (!mName.empty()) return true;
-  const std::string name = TemporaryName(FolderOf(mTarget));
+  const std::string name = TemporaryName(mTarget);
   if (linkat(AT_FDCWD, mWritingPath.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0) {
     return false;
   }

@@ -8,7 +8,8 @@
 namespace qor {
 
 // A new version of a file. It is written beside the old one, which it replaces in one step at the
-// end, so that whatever happens in between leaves the old file whole.
+// end, so that whatever happens in between leaves the old file whole. What a process leaves behind
+// that dies meanwhile goes with the next new version of the same file.
 class FileReplacement {
  public:
   // Follows symbolic links, and keeps the mode and owner of a file that is already there.
