@@ -124,6 +124,7 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   void UpdatedRowsThreadFunc() EXCLUDES(mRowQueueMutex);
   bool HasQueuedRows() const REQUIRES(mRowQueueMutex);
   bool AreRowReportsPaused() const EXCLUDES(mRowQueueMutex);
+  bool IsRowThreadStopping() const EXCLUDES(mRowQueueMutex);
   void SendAddedRows() EXCLUDES(mRowQueueMutex);
   void SendChangedCells() EXCLUDES(mRowQueueMutex);
   void SendDataSet(const char* method, unsigned dataSetId) const;

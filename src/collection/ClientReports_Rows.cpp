@@ -21,6 +21,9 @@ namespace {
 
 constexpr std::chrono::milliseconds kPauseBetweenReports{100};
 
+// Closing an experiment waits for the notification under way, so none tells of many more.
+constexpr size_t kCellsPerNotification = 50'000;
+
 size_t CountRows(const RowRanges::Runs& runs) {
   size_t count = 0;
   for (const auto& [first, end] : runs) count += static_cast<size_t>(end - first);
@@ -152,6 +155,11 @@ void ClientReports::FlushRows() {
   SendChangedCells();
 }
 
+bool ClientReports::IsRowThreadStopping() const {
+  MutexLock lock(mRowQueueMutex);
+  return mStopRowThread;
+}
+
 void ClientReports::SendAddedRows() {
   std::vector<AddedRow> runs;
   {
@@ -184,7 +192,14 @@ void ClientReports::SendChangedCells() {
   pp::VarArray reports;
   RowRanges::Runs runs;
   pp::VarArray rows;
+  size_t cells = 0;
+  const auto send = [&] {
+    if (reports.GetLength() > 0) SendNotification("dw:data-column-values-updated", reports);
+    reports = pp::VarArray();
+    cells = 0;
+  };
   for (const auto& [columnId, change] : columns) {
+    if (IsRowThreadStopping()) return;
     const auto dataSet = mExperiment.GetDataWorld().GetContainingStoreCollection(columnId);
     if (!dataSet) {
       Log("Failed to located store colletion for storeId=%d", static_cast<int>(columnId));
@@ -204,8 +219,10 @@ void ClientReports::SendChangedCells() {
                                    mReplayEngine.GetVisibleRows(dataSet->GetId())));
     report.Set("wholeColumnFlag", change.rows.IsAll());
     reports.Append(report);
+    cells += rows.GetLength();
+    if (cells >= kCellsPerNotification) send();
   }
-  if (reports.GetLength() > 0) SendNotification("dw:data-column-values-updated", reports);
+  send();
 }
 
 void ClientReports::UnitChangedFinishedForColumn(int columnId) {
