@@ -279,6 +279,17 @@ bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {
 bool DeviceRQ7IO::UpdateOfflineChannelMask() {
   Log("%s, %d: started", __func__, __LINE__);
   if (GetNumberOfOfflineRuns() > 0) return true;
+  const ConfiguringSection section(*this);
+  if (!section) {
+    Log(LogLevel::kError, "%s, %d: Failed to start configuring.", __func__, __LINE__);
+    return false;
+  }
+  // One that didn't tell its status when it was connected may hold a run all the same.
+  if (!mKnowsOfflineFeatureVersion) FetchOfflineCollectionStatus();
+  if (!mKnowsOfflineFeatureVersion || GetNumberOfOfflineRuns() > 0) {
+    return mKnowsOfflineFeatureVersion;
+  }
+
   RQ7IOGetOfflineParams params = GetCachedOfflineParams();
   if (params.measurements == 0) params.measurements = 1;
   uint32_t mask = 0;
@@ -290,11 +301,6 @@ bool DeviceRQ7IO::UpdateOfflineChannelMask() {
   }
   params.channelMask = mask;
 
-  const ConfiguringSection section(*this);
-  if (!section) {
-    Log(LogLevel::kError, "%s, %d: Failed to start configuring.", __func__, __LINE__);
-    return false;
-  }
   // Here the command carries the longer record, that of the answer to GET_OFFLINE_PARAMS.
   auto answer = SizedFor<RQ7IOSetOfflineParams>(mOfflineFeatureVersion);
   if (!Ask(RQ7IO_CMD_ID_SET_OFFLINE_PARAMS, BytesOf(params), BytesOf(answer))) {

@@ -90,6 +90,19 @@ TEST_F(FiniteRuns, ALoggedRunThatIsNotWantedAnyMoreCanBeDeletedBeforeItBegins) {
   ExpectRun(3, 0, 0.5);
 }
 
+TEST_F(OfflineRuns, ADeviceWhoseStatusWentMissingIsAskedAgainBeforeItIsSetUp) {
+  state = kCompleted;
+  firmware->On(0x6C, Reply::Error(0));
+  Plug();
+  EXPECT_THAT(firmware->PayloadsOf(0x70), IsEmpty());
+
+  firmware->On(0x6C, [this](const Bytes&) { return Reply{Status()}; });
+  for (const bool on : {false, true})
+    session.Call("enable-device-channel", ForDevice(R"({"channelId": 1, "enable": $})", on));
+  EXPECT_TRUE(Eventually([&] { return Retrieve(false).empty(); }));
+  EXPECT_THAT(firmware->PayloadsOf(0x70), IsEmpty());
+}
+
 // In any order. `isThere` looks into the device.
 void DoAll(std::vector<std::function<void()>> actions, const std::function<bool()>& isThere) {
   const unsigned seed = Seed();
