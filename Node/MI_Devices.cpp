@@ -68,9 +68,11 @@ pp::Var Identify(int deviceId) {
 
 // ---- connecting
 
-pp::Var Connect(const InExperiment& in, const IdOrAddress& device) {
-  const auto connect = [&](const auto& key) { return in.Controller().ConnectBluetoothDevice(key); };
-  return DoneOr(std::visit(connect, device), "Failed to connect BT device.");
+void Connect(const Reply& reply, const InExperiment& in, const IdOrAddress& device) {
+  const auto tell = [reply](bool isConnected) {
+    reply(DoneOr(isConnected, "Failed to connect BT device."));
+  };
+  std::visit([&](const auto& key) { in.Controller().ConnectBluetoothDevice(key, tell); }, device);
 }
 
 pp::Var Disconnect(const InExperiment& in, const IdOrAddress& device) {

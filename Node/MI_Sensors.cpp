@@ -62,8 +62,8 @@ auto Command(bool (Storey::*operation)(Arguments...), const char* error) {
   };
 }
 
-void SearchForSensors(const InExperiment& in, bool force) {
-  in.Controller().ReconfigDeviceAutoConnect(force);
+void SearchForSensors(const Reply& reply, const InExperiment& in, bool force) {
+  in.Controller().ReconfigDeviceAutoConnect(force, [reply] { reply(pp::Var::kNull); });
 }
 
 void IgnoreAddedSensors(const InExperiment& in, bool ignore) {

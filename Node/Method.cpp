@@ -55,7 +55,7 @@ pp::Var DoneOr(bool done, const std::string& error) {
   return done ? pp::Var(pp::Var::kNull) : Module_Instance::ErrorVar(error);
 }
 
-pp::Var Method::Guard(const std::function<pp::Var()>& work) {
+void Method::Guard(const Reply& reply, const std::function<void()>& work) {
   std::string text = "Unknown error";
   try {
     return work();
@@ -66,7 +66,7 @@ pp::Var Method::Guard(const std::function<pp::Var()>& work) {
   } catch (...) {
   }
   qor::Log(qor::LogLevel::kError, "The work of a request failed: %s", text.c_str());
-  return Module_Instance::ErrorVar(text);
+  reply(Module_Instance::ErrorVar(text));
 }
 
 }  // namespace remote

@@ -37,7 +37,13 @@ class Udm;
 // The parameters are read on the host's thread; one that can't be read refuses the request. The
 // function runs on the data-collection loop with values of its own. An exception that leaves it is
 // answered as an error with its text.
+//
+// One that has to wait for a device doesn't keep the loop: it takes a Reply before everything else,
+// returns nothing, and has the reply called when it knows.
 namespace remote {
+
+// Answers a request with a result, or with what ErrorVar returns. To be called once, on any thread.
+using Reply = std::function<void(const pp::Var& result)>;
 
 // ---- reading parameters
 
@@ -206,11 +212,12 @@ enum class BeforeInit {
 };
 
 // One row of a topic's table. The function's first argument is an `InExperiment` when the method
-// works in the experiment that "experimentId" names. One that takes nothing at all doesn't mind
-// what "params" is. Functions return a pp::Var, or nothing to answer null.
+// works in the experiment that "experimentId" names; a `Reply` comes before that. One that takes
+// nothing at all doesn't mind what "params" is. Functions return a pp::Var, or nothing to answer
+// null.
 class Method {
  public:
-  using Work = std::function<pp::Var()>;
+  using Work = std::function<void(const Reply&)>;
 
   template <class... Readers, class Function>
   Method(const char* name, BeforeInit beforeInit, std::tuple<Readers...> parameters,
@@ -244,21 +251,25 @@ class Method {
 
   template <class Function, class... Readers>
   static constexpr bool kInExperiment =
-      std::is_invocable_v<Function, const InExperiment&, Value<Readers>&...>;
+      std::is_invocable_v<Function, const InExperiment&, Value<Readers>&...> ||
+      std::is_invocable_v<Function, const Reply&, const InExperiment&, Value<Readers>&...>;
 
   template <class Function, class... Values>
   static Work Bind(const Function& function, std::shared_ptr<qor::Experiment> experiment,
                    std::tuple<std::optional<Values>...> values) {
     const auto areAllRead = [](const auto&... value) { return (value.has_value() && ...); };
     if (!std::apply(areAllRead, values)) return {};
-    return [function, experiment = std::move(experiment), values = std::move(values)]() mutable {
-      return Guard([&] {
-        return std::apply(
+    return [function, experiment = std::move(experiment),
+            values = std::move(values)](const Reply& reply) mutable {
+      Guard(reply, [&] {
+        std::apply(
             [&](std::optional<Values>&... value) {
-              if constexpr (std::is_invocable_v<Function, const InExperiment&, Values&...>)
-                return Call(function, InExperiment(experiment), *value...);
+              if constexpr (std::is_invocable_v<Function, const InExperiment&, Values&...> ||
+                            std::is_invocable_v<Function, const Reply&, const InExperiment&,
+                                                Values&...>)
+                Call(reply, function, InExperiment(experiment), *value...);
               else
-                return Call(function, *value...);
+                Call(reply, function, *value...);
             },
             values);
       });
@@ -266,17 +277,19 @@ class Method {
   }
 
   template <class Function, class... Arguments>
-  static pp::Var Call(const Function& function, Arguments&&... arguments) {
-    if constexpr (std::is_void_v<std::invoke_result_t<const Function&, Arguments...>>) {
+  static void Call(const Reply& reply, const Function& function, Arguments&&... arguments) {
+    if constexpr (std::is_invocable_v<const Function&, const Reply&, Arguments...>) {
+      function(reply, std::forward<Arguments>(arguments)...);
+    } else if constexpr (std::is_void_v<std::invoke_result_t<const Function&, Arguments...>>) {
       function(std::forward<Arguments>(arguments)...);
-      return pp::Var::kNull;
+      reply(pp::Var::kNull);
     } else {
-      return function(std::forward<Arguments>(arguments)...);
+      reply(function(std::forward<Arguments>(arguments)...));
     }
   }
 
   // Makes an error answer of whatever leaves the work.
-  static pp::Var Guard(const std::function<pp::Var()>& work);
+  static void Guard(const Reply& reply, const std::function<void()>& work);
 
   std::string mName;
   BeforeInit mBeforeInit;

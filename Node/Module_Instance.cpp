@@ -151,19 +151,39 @@ void Module_Instance::HandleMessage(const pp::Var& message) {
 }
 
 void Module_Instance::WaitForAnswers() {
+  {
+    qor::MutexLock lock(mUnanswered->mutex);
+    while (mUnanswered->count > 0) mUnanswered->changed.Wait(lock);
+  }
   for (const pp::LoopThread* thread : {&mDataCollection, &mAnalysis}) {
     thread->WaitForPostedWork();
-    thread->WaitForPostedWork();  // the work has posted its answer
+    thread->WaitForPostedWork();  // and for what that has posted
   }
 }
 
 int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
                                       std::function<pp::Var()> work, bool needsInit) {
-  return loop.PostWork([loop, id, work = std::move(work), needsInit, initialized = mInitialized,
-                        channel = mChannel] {
-    const pp::Var result = needsInit && !*initialized ? ErrorDcNotInitialized() : RunWork(work);
-    // The answer follows whatever the work has posted for at once.
-    loop.PostWork([id, result, channel] { SendResult(channel->GetServer(), id, result); });
+  const auto run = [work = std::move(work)](const remote::Reply& reply) { reply(RunWork(work)); };
+  return AsyncRequest(loop, id, remote::Method::Work(run), needsInit);
+}
+
+int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
+                                      remote::Method::Work work, bool needsInit) {
+  // The answer follows whatever the work has posted for at once.
+  const remote::Reply reply = [loop, id, channel = mChannel,
+                               unanswered = mUnanswered](const pp::Var& result) {
+    loop.PostWork([id, result, channel, unanswered] {
+      SendResult(channel->GetServer(), id, result);
+      unanswered->Add(-1);
+    });
+  };
+  mUnanswered->Add(1);
+  return loop.PostWork([work = std::move(work), reply, needsInit, initialized = mInitialized] {
+    if (needsInit && !*initialized) {
+      reply(ErrorDcNotInitialized());
+    } else {
+      work(reply);
+    }
   });
 }
 
@@ -177,8 +197,8 @@ void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods
       remote::Method::Work work = method.Prepare(params, std::move(experiment));
       if (!work) return false;
       if (beforeInit == BeforeInit::kIgnores) {
-        work = [initialized = mInitialized, work = std::move(work)] {
-          return *initialized ? work() : pp::Var(pp::Var::kNull);
+        work = [initialized = mInitialized, work = std::move(work)](const remote::Reply& reply) {
+          *initialized ? work(reply) : reply(pp::Var::kNull);
         };
       }
       return Answer(id, std::move(work), beforeInit == BeforeInit::kFails);
@@ -198,6 +218,11 @@ void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods
 }
 
 bool Module_Instance::Answer(int id, std::function<pp::Var()> work, bool needsInit) {
+  AsyncRequest(mDataCollection.GetLoop(), id, std::move(work), needsInit);
+  return true;
+}
+
+bool Module_Instance::Answer(int id, remote::Method::Work work, bool needsInit) {
   AsyncRequest(mDataCollection.GetLoop(), id, std::move(work), needsInit);
   return true;
 }

@@ -11,6 +11,7 @@
 #include "src/host/LoopThread.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/RPCMessageChannel.h"
+#include "src/platform/Mutex.h"
 
 class QORAnalysis;
 
@@ -52,9 +53,13 @@ class Module_Instance : public pp::Instance {
   // The work must own everything that it uses. Returns 0.
   int32_t AsyncRequest(const pp::MessageLoop& loop, int id, std::function<pp::Var()> work,
                        bool needsInit);
+  // The same for work that replies itself, and may do so later.
+  int32_t AsyncRequest(const pp::MessageLoop& loop, int id, remote::Method::Work work,
+                       bool needsInit);
 
   // AsyncRequest on the data-collection loop, as the last line of a handler. Always true.
   bool Answer(int id, std::function<pp::Var()> work, bool needsInit = true);
+  bool Answer(int id, remote::Method::Work work, bool needsInit);
 
   // What a work function returns to answer with an error.
   static pp::Var ErrorVar(const std::string& message,
@@ -88,12 +93,26 @@ class Module_Instance : public pp::Instance {
 
   void Stop();
 
+  // How many requests on the loops still wait for their answer.
+  struct Unanswered {
+    qor::Mutex mutex;
+    qor::Condition changed;
+    int count GUARDED_BY(mutex) = 0;
+
+    void Add(int requests) {
+      qor::MutexLock lock(mutex);
+      count += requests;
+      changed.NotifyAll();
+    }
+  };
+
   const OnlyOne mOnlyOne;
 
   // True from a successful "init" to "uninit". Written on the data-collection loop only. Work that
   // needs it holds a share.
   const std::shared_ptr<std::atomic<bool>> mInitialized;
   const std::shared_ptr<RPCMessageChannel> mChannel;
+  const std::shared_ptr<Unanswered> mUnanswered = std::make_shared<Unanswered>();
   const std::shared_ptr<QORAnalysis> mQORAnalysis;  // used on the analysis loop only
 
   pp::LoopThread mDataCollection;

@@ -144,6 +144,7 @@ void DeviceControl::AddDevice(std::shared_ptr<Device> device) {
   const auto namesake = Manager().GetDeviceForAddress(device->GetUniqueId());
   if (namesake && namesake != device && IsLost(namesake)) RemoveDevice(namesake);
 
+  Know(device).isPassedBy = false;
   device->SetSourceId(Know(device).sourceId);
   const bool isRequired = !isConnected || !mExperiment.IsStudentMode() || ClaimSource(*device) != 0;
   if (isConnected) {
@@ -154,6 +155,9 @@ void DeviceControl::AddDevice(std::shared_ptr<Device> device) {
   if (isConnected && mExperiment.IsImported()) UpdateDocumentSourceID(device);
   Log("%s, %d: required %d, canConfigure %d", "OnDeviceAdded", __LINE__, isRequired,
       mDeviceAutoConnect.load());
+  // An earlier experiment had begun to connect it.
+  if (!isConnected && device->GetState() != DeviceState::DISCONNECTED)
+    ConnectDevice(device, [](bool) {});
   if (isRequired && mDeviceAutoConnect) QueueReconfigureDevices();
 }
 
@@ -167,8 +171,10 @@ void DeviceControl::RemoveDevice(std::shared_ptr<Device> device) {
   if (IsActive(device)) {
     const bool isDisconnected = DisconnectDevice(device);
     Log("Device Disconnected: %s [%s]", OkOrFailed(isDisconnected), toString(*device).c_str());
-  } else if (device->IsConnected()) {
-    device->Disconnect(true);  // an earlier experiment has connected it
+  } else if (device->GetState() != DeviceState::DISCONNECTED) {
+    // An earlier experiment has connected it, or it is still connecting. As long as it is open, it
+    // couldn't be opened when it is plugged in again.
+    device->Disconnect(true);
   }
   std::erase_if(mDevices, [&](const KnownDevice& known) { return known.device == device; });
   if (mDeviceAutoConnect) QueueReconfigureDevices();
@@ -192,32 +198,88 @@ void DeviceControl::CanConfigure(bool allowed) {
 }
 
 void DeviceControl::QueueReconfigureDevices() {
-  mMessageLoop.PostWork(Task(&DeviceControl::ReconfigDeviceAutoConnect, false));
+  if (std::exchange(mIsReconfigurationQueued, true)) return;
+  mMessageLoop.PostWork(Task(&DeviceControl::RunQueuedReconfiguration));
 }
 
-void DeviceControl::ReconfigDeviceAutoConnect(bool force) {
-  if (!HasDevices() || (!force && !mDeviceAutoConnect)) return;
-  if (std::ranges::any_of(GetActiveDevices(), ExcludesOthers)) return;
-  for (const auto& device : GetDevices()) {
-    if (IsActive(device) || !IsTakenAutomatically(*device)) continue;
-    Log("Attempting to connect: " + toString(*device) + "\n");
-    device->SetDelegate(weak_from_this());
-    const bool isConnected = ConnectDevice(device);
-    Log("Device Connected: %s", OkOrFailed(isConnected));
-    if (!isConnected) device->SetDelegate({});
-    if (!IsKB()) return;
+void DeviceControl::RunQueuedReconfiguration() {
+  mIsReconfigurationQueued = false;
+  ReconfigDeviceAutoConnect(false);
+}
+
+void DeviceControl::ReconfigDeviceAutoConnect(bool force, std::function<void()> whenDone) {
+  if (force)
+    for (KnownDevice& known : mDevices) known.isPassedBy = false;
+  ConnectNextDevice(force, std::move(whenDone));
+}
+
+void DeviceControl::ConnectNextDevice(bool force, std::function<void()> whenDone) {
+  const auto isNext = [](const KnownDevice& known) {
+    return !known.isActive && !known.isPassedBy && !known.device->IsConnected() &&
+           IsTakenAutomatically(*known.device);
+  };
+  const auto next = std::ranges::find_if(mDevices, isNext);
+  if (!HasDevices() || (!force && !mDeviceAutoConnect) || next == mDevices.end() ||
+      std::ranges::any_of(GetActiveDevices(), ExcludesOthers)) {
+    if (whenDone) whenDone();
+    return;
   }
+  Log("Attempting to connect: " + toString(*next->device) + "\n");
+  ConnectDevice(next->device, [control = weak_from_this(), force, whenDone](bool isConnected) {
+    const auto self = control.lock();
+    if (self && !self->mClosing && (IsKB() || !isConnected)) {
+      self->ConnectNextDevice(force, whenDone);
+    } else if (whenDone) {
+      whenDone();
+    }
+  });
 }
 
-bool DeviceControl::ConnectDevice(std::shared_ptr<Device> device) {
-  if (IsActive(device)) return false;
+void DeviceControl::ConnectDevice(std::shared_ptr<Device> device, WhenConnected whenDone) {
+  const auto finish = BeginConnecting(device, std::move(whenDone));
+  if (finish && !device->BeginConnecting(finish)) finish();
+}
+
+std::function<void()> DeviceControl::BeginConnecting(const std::shared_ptr<Device>& device,
+                                                     WhenConnected whenDone) {
+  auto& waiting = Know(device).whenConnected;
+  const bool hasBegun = waiting != nullptr;
+  if (!hasBegun) waiting = std::make_shared<std::vector<WhenConnected>>();
+  waiting->push_back(std::move(whenDone));
+  if (hasBegun) return {};
+
   Log("Attempting to connnect to: " + device->GetLabel());
-  const bool isConnected = device->Connect(true);
+  device->SetDelegate(weak_from_this());
+  return [loop = mMessageLoop, control = weak_from_this(), device, waiting = waiting] {
+    loop.PostWork([control, device, waiting] {
+      const auto self = control.lock();
+      const bool isConnected = self ? self->FinishConnecting(device) : device->IsConnected();
+      for (const WhenConnected& tell : *waiting) tell(isConnected);
+    });
+  };
+}
+
+bool DeviceControl::FinishConnecting(const std::shared_ptr<Device>& device) {
+  const bool isConnected = device->IsConnected();
   Log("Connected %s", OkOrFailed(isConnected));
-  if (!isConnected) return false;
-  Know(device).isActive = true;
-  DeviceConnectionChanged(device);
-  UpdateUsbRecord(device);
+  const auto known = std::ranges::find(mDevices, device, &KnownDevice::device);
+  if (known != mDevices.end()) known->whenConnected = nullptr;
+  // Whoever has the devices by now has joined in, or will find it connected.
+  if (mClosing || !HasDevices()) return isConnected;
+  if (known == mDevices.end()) {  // it was unplugged meanwhile
+    device->Disconnect(true);
+    return false;
+  }
+  known->isActive = isConnected;
+  known->isPassedBy = !isConnected;
+  if (!isConnected) {
+    device->SetDelegate({});
+    return false;
+  }
+  if (IsOnUsb(*device)) {
+    DeviceConnectionChanged(device);
+    UpdateUsbRecord(device);
+  }
   UpdateDocumentSourceID(device);
   return true;
 }
@@ -234,25 +296,20 @@ bool DeviceControl::DisconnectDevice(std::shared_ptr<Device> device) {
   return true;
 }
 
-bool DeviceControl::ConnectBluetoothDevice(int deviceId) {
-  return ConnectWireless(Manager().GetDeviceForId(deviceId));
+void DeviceControl::ConnectBluetoothDevice(int deviceId, WhenConnected whenDone) {
+  ConnectWireless(Manager().GetDeviceForId(deviceId), std::move(whenDone));
 }
 
-bool DeviceControl::ConnectBluetoothDevice(const std::string& address) {
-  return ConnectWireless(Manager().GetDeviceForAddress(address));
+void DeviceControl::ConnectBluetoothDevice(const std::string& address, WhenConnected whenDone) {
+  ConnectWireless(Manager().GetDeviceForAddress(address), std::move(whenDone));
 }
 
-bool DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device) {
-  // One that is connected keeps its observer.
-  if (!device || device->IsConnected()) return false;
-  device->SetDelegate(weak_from_this());
-  if (!Manager().ConnectBluetoothDevice(Manager().GetIdForDevice(device))) {
-    device->SetDelegate({});
-    return false;
-  }
-  Know(device).isActive = true;
-  UpdateDocumentSourceID(device);
-  return true;
+void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenConnected whenDone) {
+  // One that is connected, or about to be, keeps its observer.
+  if (!device || device->GetState() != DeviceState::DISCONNECTED) return whenDone(false);
+  const auto finish = BeginConnecting(device, std::move(whenDone));
+  const int32_t id = Manager().GetIdForDevice(device);
+  if (finish && !Manager().ConnectBluetoothDevice(id, finish)) finish();
 }
 
 bool DeviceControl::DisconnectDevice(int deviceId) {
@@ -351,7 +408,7 @@ void DeviceControl::DisconnectAfterError(std::shared_ptr<Device> device) {
   Deadline& nextRescue = Know(device).nextRescue;
   if (!nextRescue.HasPassed()) return;
   nextRescue = Deadline::In(kRestSeconds);
-  if (!ConnectDevice(device)) device->SetDelegate({});
+  ConnectDevice(device, [](bool) {});
 }
 
 void DeviceControl::DeviceAttributesChanged(std::shared_ptr<Device> device) {

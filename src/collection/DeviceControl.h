@@ -68,10 +68,11 @@ class DeviceControl : public ClientReports,
 
   void SearchForDevices();
 
-  // Connects the known devices that the application takes without being asked. Unless forced, only
-  // while that is allowed; in Ramsett it always is.
-  void ReconfigDeviceAutoConnect(bool force);
-  void QueueReconfigureDevices();
+  // Connects the known devices that the application takes without being asked, one after the other.
+  // Unless forced, only while that is allowed; in Ramsett it always is. One that fails is passed by
+  // from then on, until it is plugged in again, searched for by force, or another experiment gets
+  // the devices. The loop doesn't wait: the function is called on it in the end.
+  void ReconfigDeviceAutoConnect(bool force, std::function<void()> whenDone = {});
   void CanConfigure(bool allowed);
   void DisableDeviceAutoConnect() { CanConfigure(false); }
 
@@ -80,13 +81,15 @@ class DeviceControl : public ClientReports,
   void UpdateDocumentSourceID(std::shared_ptr<Device> device);
 
   // An active device was connected for this experiment; it isn't connected automatically again.
-  // All of these wait until the device has answered.
   bool IsActive(std::shared_ptr<Device> device) const;
-  bool ConnectDevice(std::shared_ptr<Device> device);
+  // Hears on the loop, once, whether the device is connected now.
+  using WhenConnected = std::function<void(bool isConnected)>;
+  // The loop works on while a device connects, and waits while it disconnects.
+  void ConnectDevice(std::shared_ptr<Device> device, WhenConnected whenDone);
   bool DisconnectDevice(std::shared_ptr<Device> device);
   // Wireless devices, at the user's wish.
-  bool ConnectBluetoothDevice(int deviceId);
-  bool ConnectBluetoothDevice(const std::string& address);
+  void ConnectBluetoothDevice(int deviceId, WhenConnected whenDone);
+  void ConnectBluetoothDevice(const std::string& address, WhenConnected whenDone);
   bool DisconnectDevice(int deviceId);
   bool DisconnectDevice(const std::string& address);
 
@@ -203,6 +206,8 @@ class DeviceControl : public ClientReports,
   struct KnownDevice {
     std::shared_ptr<Device> device;
     bool isActive = false;
+    bool isPassedBy = false;  // it has failed to connect
+    std::shared_ptr<std::vector<WhenConnected>> whenConnected = nullptr;  // while it is connecting
     uint32_t sourceId = 0;  // in this document; the device itself knows only the newest one's
     Deadline nextRescue = Deadline::At(0);  // before that it isn't connected again after an error
   };
@@ -216,7 +221,15 @@ class DeviceControl : public ClientReports,
   uint32_t GetSourceId(const std::shared_ptr<Device>& device) const;
   // The device is known from now on.
   KnownDevice& Know(const std::shared_ptr<Device>& device);
-  bool ConnectWireless(const std::shared_ptr<Device>& device);
+  void QueueReconfigureDevices();
+  void RunQueuedReconfiguration();
+  void ConnectNextDevice(bool force, std::function<void()> whenDone);
+  void ConnectWireless(const std::shared_ptr<Device>& device, WhenConnected whenDone);
+  // What is to be called, on any thread, when the device is connected or has failed to. Empty when
+  // that is awaited already.
+  std::function<void()> BeginConnecting(const std::shared_ptr<Device>& device,
+                                        WhenConnected whenDone);
+  bool FinishConnecting(const std::shared_ptr<Device>& device);
   uint32_t ClaimSource(const std::string& name) const;
   uint32_t ClaimSource(const Device& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
@@ -225,6 +238,7 @@ class DeviceControl : public ClientReports,
   const pp::MessageLoop mMessageLoop;
   std::atomic<bool> mClosing{false};
   std::atomic<bool> mDeviceAutoConnect{true};
+  bool mIsReconfigurationQueued = false;
   std::vector<KnownDevice> mDevices;  // the loop's own, in the order in which they were found
 };
 

@@ -249,21 +249,31 @@ bool DeviceManager::StopBluetoothDiscovery() {
   return SensorWorld::Instance()->StopBluetoothDiscovery();
 }
 
-bool DeviceManager::ConnectBluetoothDevice(const Key& key) {
-  Log("BLE ConnectBluetoothDevice " + Describe(key, "deviceaddress"));
-  bool isConnected = false;
+bool DeviceManager::ConnectBluetoothDevice(const Key& key, std::function<void()> whenDone) {
+  const std::string call = "BLE ConnectBluetoothDevice ";
+  const std::string failure = call + Describe(key, "deviceId") + " - failed to connect";
+  Log(call + Describe(key, "deviceaddress"));
+  BluetoothDeviceDesc found;
   // A second request must not make the record of a connected device say that it isn't.
-  if (BluetoothDeviceDesc found; GetBluetoothDevice(key, found) && !found.device->IsConnected()) {
-    UpdateBluetoothDevice(found.id, [](auto& record) { record.state = "connecting"; });
-    isConnected = found.device->Connect(true);
-    UpdateBluetoothDevice(found.id, [&](auto& record) {
+  if (!GetBluetoothDevice(key, found) || found.device->GetState() != DeviceState::DISCONNECTED) {
+    Log(failure);
+    return false;
+  }
+  UpdateBluetoothDevice(found.id, [](auto& record) { record.state = "connecting"; });
+  const auto report = [this, failure, id = found.id, device = found.device.get()] {
+    const bool isConnected = device->IsConnected();
+    if (!isConnected) Log(failure);
+    UpdateBluetoothDevice(id, [&](auto& record) {
       record.state = StateText(isConnected);
       record.connectable = !isConnected;
     });
-  }
-  if (!isConnected)
-    Log("BLE ConnectBluetoothDevice " + Describe(key, "deviceId") + " - failed to connect");
-  return isConnected;
+  };
+  const bool hasBegun = found.device->BeginConnecting([report, whenDone = std::move(whenDone)] {
+    report();
+    whenDone();
+  });
+  if (!hasBegun) report();
+  return hasBegun;
 }
 
 bool DeviceManager::DisconnectDevice(const Key& key) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <variant>
@@ -89,8 +90,10 @@ class DeviceManager {
   bool StartBluetoothDiscovery();
   bool StopBluetoothDiscovery();
 
-  // Both wait for the device, and report the record before and after.
-  bool ConnectBluetoothDevice(const Key& key);
+  // Both report the record before and after. The first calls the function once, on the device's
+  // thread, when that is connected or has failed to; false, and no call, unless it is disconnected.
+  // The second waits for the device.
+  bool ConnectBluetoothDevice(const Key& key, std::function<void()> whenDone);
   bool DisconnectDevice(const Key& key);
 
   // Waits about ten seconds at most for a sensor on the channel with this number.

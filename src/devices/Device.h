@@ -166,6 +166,10 @@ class Device : public FiniteCollectable,
 
   // False unless it is disconnected. Without `wait`, true only says that connecting has begun.
   bool Connect(bool wait);
+  // The same for those who don't wait: the function is called once, on the device's thread, as soon
+  // as the device is connected or has failed to. Also joins in while it is connecting already.
+  // False, and no call, in any other state.
+  bool BeginConnecting(std::function<void()> whenDone);
   // Closes the device and ends its thread; it loses its sensors and calibration processes. All that
   // is done on return, whatever `wait` says, except on its own thread. False when somebody else is
   // disconnecting it just now.

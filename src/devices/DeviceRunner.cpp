@@ -173,21 +173,31 @@ bool DeviceRunner::Pause(double seconds) {
 
 // ---- connection
 
-bool DeviceRunner::Connect(bool wait) {
+bool DeviceRunner::BeginConnecting(std::function<void()> whenDone) {
   MutexLock lock(mMutex);
   while (mState == DISCONNECTED && mThread.joinable() && !IsOnOwnThread()) {
     lock.Unlock();
     AwaitThreadEnd();
     lock.Lock();
   }
-  if (mState != DISCONNECTED || IsOnOwnThread()) {
-    Log(LogLevel::kError, "%s, %d: mState %d", __func__, __LINE__, static_cast<int>(GetState()));
+  const bool joinsIn = whenDone && mState == CONNECTING;
+  if (!joinsIn && (mState != DISCONNECTED || IsOnOwnThread())) {
+    Log(LogLevel::kError, "Connect, %d: mState %d", __LINE__, static_cast<int>(GetState()));
     return false;
   }
-  mThread = std::thread(&DeviceRunner::Run, this);
-  mState = CONNECTING;
+  if (!joinsIn) {
+    mThread = std::thread(&DeviceRunner::Run, this);
+    mState = CONNECTING;
+  }
+  if (whenDone) mWhenConnectingIsDone.push_back(std::move(whenDone));
+  return true;
+}
+
+bool DeviceRunner::Connect(bool wait) {
+  if (!BeginConnecting({})) return false;
   if (!wait) return true;
 
+  MutexLock lock(mMutex);
   const RealTime limit = RealTime::clock::now() + kConnectingPatience;
   while (mState == CONNECTING && mChanged.WaitUntil(lock, limit) == std::cv_status::no_timeout) {
   }

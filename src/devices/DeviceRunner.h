@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -42,6 +43,8 @@ class DeviceRunner {
   DeviceCollectionState GetCollectionState() const { return mCollectionState; }
 
   bool Connect(bool wait) EXCLUDES(mMutex);
+  // Without a function, as for Connect, it is false also while connecting.
+  bool BeginConnecting(std::function<void()> whenDone) EXCLUDES(mMutex);
   bool Disconnect() EXCLUDES(mMutex);
   // Waits for a disconnect that is under way, and joins a thread that has ended by itself.
   void AwaitThreadEnd() EXCLUDES(mMutex);
@@ -140,6 +143,7 @@ class DeviceRunner {
 
   void Run() EXCLUDES(mMutex);
   bool RunConnect() EXCLUDES(mMutex);
+  void TellThatConnectingIsDone() EXCLUDES(mMutex);
   void RunConnected() EXCLUDES(mMutex);
   void RunDisconnect();
   void LogConnectionState(DeviceState state) const;
@@ -184,6 +188,7 @@ class DeviceRunner {
   std::atomic<uint32_t> mSourceId{0};
 
   std::thread mThread GUARDED_BY(mMutex);
+  std::vector<std::function<void()>> mWhenConnectingIsDone GUARDED_BY(mMutex);
   std::map<DeviceRunState, RequestPtr> mWaiting GUARDED_BY(mMutex);
   RequestPtr mCurrent GUARDED_BY(mMutex);
   RequestPtr mStop GUARDED_BY(mMutex);  // of mCurrent

@@ -43,6 +43,7 @@ void DeviceRunner::Run() {
   const Device::BorrowingThread borrowing;
   NameCurrentThread(mDevice.GetLabel());
   const bool opened = RunConnect();
+  if (IsConnected()) TellThatConnectingIsDone();
   if (opened) {
     RunConnected();
     RunDisconnect();
@@ -55,6 +56,7 @@ void DeviceRunner::Run() {
     SetCollectionState(NOT_COLLECTING);
     mState = DISCONNECTED;
   }
+  TellThatConnectingIsDone();
   if (opened && mDevice.GetType() == DeviceType::DRAVIK_STREAM_RFCOMM) mDevice.ReportToHost();
   Log("Device Thread Exiting.");
 }
@@ -93,6 +95,13 @@ bool DeviceRunner::RunConnect() {
     Log("DEVICE IS CONNECTED!!!");
   }
   return opened;
+}
+
+void DeviceRunner::TellThatConnectingIsDone() {
+  MutexLock lock(mMutex);
+  const auto observers = std::exchange(mWhenConnectingIsDone, {});
+  lock.Unlock();
+  for (const auto& tell : observers) Contained(__func__, tell);
 }
 
 void DeviceRunner::RunConnected() {

@@ -56,6 +56,11 @@ bool Device::Connect(bool wait) {
   return mRunner->Connect(wait);
 }
 
+bool Device::BeginConnecting(std::function<void()> whenDone) {
+  if (GetState() == DeviceState::DISCONNECTED) mError = DeviceError::NONE;
+  return mRunner->BeginConnecting(std::move(whenDone));
+}
+
 bool Device::Disconnect(bool) {
   return mRunner->Disconnect();
 }

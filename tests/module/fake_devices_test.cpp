@@ -133,6 +133,49 @@ TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
   EXPECT_FALSE(device->IsConnected());
 }
 
+TEST_F(FakeDevices, KeepNobodyWaitingWhileTheyConnect) {
+  const auto answers = std::make_shared<std::atomic<bool>>(false);
+  driver->On("ConnectDevice", [=](Device&) { return Eventually([&] { return answers->load(); }); });
+  const auto probe = Make("00:11;Probe 7", DeviceType::FEN_DIRECT_BLE);
+  const pp::VarDictionary id = Json(R"({"deviceId": $})", Plug(probe));
+  const int connect = session.Send("connect-bluetooth-device", id);
+  ASSERT_TRUE(driver->WaitFor("ConnectDevice"));
+  EXPECT_NE(session.ErrorOf("connect-bluetooth-device", id), "");
+  const auto pulled = Make("a", DeviceType::FEN_DIRECT, Entry("Mass"));
+  driver->Plug(pulled);
+  ASSERT_TRUE(driver->WaitFor("ConnectDevice", 2));
+  driver->Plug(Make("b", DeviceType::FEN_DIRECT, Entry("Current")));
+  session.Call("get-hxl-device-sources");
+  EXPECT_EQ(session.CountAnswers(connect), 0);
+
+  // The next experiment gets them all, but for the one that is pulled out.
+  session.Close();
+  session.Open();
+  driver->Unplug(pulled);
+  *answers = true;
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  session.Sync();
+  EXPECT_EQ(session.CountAnswers(connect), 1);
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Potential", "Current"));
+  EXPECT_TRUE(Eventually([&] { return pulled->GetState() == DeviceState::DISCONNECTED; }));
+}
+
+TEST_F(FakeDevices, ThatFailToConnectArePassedByUntilSomebodyWantsThem) {
+  const auto attempts = std::make_shared<std::atomic<int>>(0);
+  driver->On("ConnectDevice",
+             [=](Device& device) { return device.GetName() != "silent" || !++*attempts; });
+  Plug(Make("silent", DeviceType::FEN_DIRECT));
+  PlugAndWait(Make("a", DeviceType::FEN_DIRECT));
+  PlugAndWait(Make("b", DeviceType::FEN_DIRECT));
+  session.Call("search-for-sensors", R"({"force": false})");
+  EXPECT_EQ(*attempts, 1);
+  session.Call("search-for-sensors", R"({"force": true})");
+  EXPECT_EQ(*attempts, 2);
+  session.Close();
+  session.Open();
+  EXPECT_TRUE(Eventually([&] { return *attempts == 3; }));
+}
+
 TEST_F(FakeDevices, ThatWereExchangedWhileNobodyListenedAreReplaced) {
   const auto old = Make("port-1", DeviceType::FEN_DIRECT);
   const int oldId = PlugAndWait(old);
@@ -349,8 +392,7 @@ TEST_F(Spectrometers, AreConnectedOneAtATime) {
   Plug(second);
   EXPECT_FALSE(second->IsConnected());
   driver->Unplug(device);
-  session.Sync();
-  EXPECT_TRUE(second->IsConnected());
+  EXPECT_TRUE(Eventually([&] { return second->IsConnected(); }));
   EXPECT_FALSE(other->IsConnected());
 }
 
