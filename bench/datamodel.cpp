@@ -1,10 +1,15 @@
 // Columns of a data set, against plain loops over arrays that hold the same numbers.
 //
 // Aims: 2 * X + 1 over a million rows within 4 times; a new row costs the same however many there
-// are; 300,000 measurements a second with formulas that follow them.
+// are; 300,000 measurements a second with formulas that follow them; four times as many columns
+// take about four times as long to make.
 
+#include <algorithm>
+#include <chrono>
 #include <cstdio>
+#include <limits>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -67,6 +72,25 @@ double NewRow(size_t rows) {
   }
   const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
   return time.count() / kNewRows;
+}
+
+// The time in ms for a table of so many columns, each of which is made by itself.
+double NewColumns(int count, bool haveOneName) {
+  double best = std::numeric_limits<double>::max();
+  for (int round = 0; round < 5; ++round) {
+    Model model;
+    const auto start = std::chrono::steady_clock::now();
+    for (int i = 0; i < count; ++i) model.AddColumn(haveOneName ? "X" : "X" + std::to_string(i));
+    const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+    best = std::min(best, time.count());
+  }
+  return best;
+}
+
+void FourTimesAsManyColumns(const char* names, bool haveOneName) {
+  const double few = NewColumns(1000, haveOneName), many = NewColumns(4000, haveOneName);
+  std::printf("columns %s: %.0f ms for 1,000, %.0f ms for 4,000, ratio %.1f\n", names, few, many,
+              many / few);
 }
 
 void LiveMeasurements() {
@@ -134,5 +158,7 @@ int main() {
   std::printf(
       "a new row under ten formulas: %.1f us at 1,000 rows, %.1f us at 100,000, ratio %.2f\n", few,
       many, many / few);
+  FourTimesAsManyColumns("with names of their own", false);
+  FourTimesAsManyColumns("with one name", true);
   LiveMeasurements();
 }

@@ -1,7 +1,7 @@
 'use strict';
 
 // Opening and saving a table of a million cells, against JSON.parse and JSON.stringify of the same
-// table in this process. Then how many notifications single edits make.
+// table in this process, and closing it at once. Then how many notifications single edits make.
 
 process.env.NATIVE_MODULES_LOG_LEVEL = '1';
 
@@ -68,7 +68,7 @@ async function edit() {
 async function main() {
   const feature = [{ name: 'bench', description: '', enabled: true }];
   await call('init', { sensorMap: {}, appInfo: { shortName: 'KB' }, featureFlags: { feature } });
-  const times = { import: [], export: [], parse: [], stringify: [] };
+  const times = { import: [], export: [], close: [], parse: [], stringify: [] };
   for (let round = 0; round < kRounds; ++round) {
     times.parse.push(time(() => JSON.parse(json)));
     times.stringify.push(time(() => JSON.stringify(table)));
@@ -79,6 +79,8 @@ async function main() {
     times.import.push(opened.time);
     times.export.push(saved.time);
     await call('experiment-closing', { experimentId: 0 });
+    await call('import', { path: 'a.csv', format: 'csv', content: csv });
+    times.close.push((await call('experiment-closing', { experimentId: 0 })).time);
   }
   const report = (ours, floor, aim) => {
     const [a, b] = [median(times[ours]), median(times[floor])];
@@ -89,6 +91,8 @@ async function main() {
   };
   report('import', 'parse', 4);
   report('export', 'stringify', 2);
+  const share = median(times.close) / median(times.import);
+  console.log(`closing at once: ${share.toFixed(2)} of the time to open (aim: 0.3)`);
   await edit();
   native.shutdown(() => {});
 }

@@ -1,6 +1,7 @@
 #include "src/dataworld/DataGroup.h"
 
 #include <algorithm>
+#include <atomic>
 #include <sstream>
 
 #include "src/dataworld/Color.h"
@@ -12,6 +13,9 @@
 
 namespace qor {
 namespace {
+
+// Counts the names that any group has given up.
+std::atomic<uint64_t> sFreedNames = 0;
 
 // What was changed since the group was last written.
 enum ParamBits : uint32_t {
@@ -309,6 +313,11 @@ std::vector<uint32_t> DataGroup::GetColumnIds() const {
   return mColumnIds;
 }
 
+bool DataGroup::HasColumns() const {
+  MutexLock lock(mMutex);
+  return !mColumnIds.empty();
+}
+
 void DataGroup::AddColumn(uint32_t columnId, uint32_t afterColumnId) {
   MutexLock lock(mMutex);
   auto after = afterColumnId ? std::ranges::find(mColumnIds, afterColumnId) : mColumnIds.end();
@@ -321,6 +330,7 @@ bool DataGroup::RemoveColumn(uint32_t columnId) {
   const auto column = std::ranges::find(mColumnIds, columnId);
   if (column == mColumnIds.end()) return false;
   mColumnIds.erase(column);
+  if (mColumnIds.empty()) ++sFreedNames;
   return true;
 }
 
@@ -352,6 +362,7 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
       if (!before) ++place;
     }
     mGroups.insert(place, group);
+    mById.try_emplace(groupId, group);
     mByName.emplace(params.name, group);
   }
   mWorld.OnGroupAdded(group, sibling, before);
@@ -360,18 +371,21 @@ std::shared_ptr<DataGroup> DataGroupCollection::CreateGroup(StoreType type,
 
 std::shared_ptr<DataGroup> DataGroupCollection::GetGroup(uint32_t groupId) const {
   MutexLock lock(mMutex);
-  const auto group = std::ranges::find(mGroups, groupId, &DataGroup::GetGroupId);
-  return group == mGroups.end() ? nullptr : *group;
+  const auto group = mById.find(groupId);
+  return group == mById.end() ? nullptr : group->second;
 }
 
 std::shared_ptr<DataGroup> DataGroupCollection::GetGroupByName(const std::string& name) const {
-  std::vector<std::shared_ptr<DataGroup>> named;
+  // A group whose data sets are gone no longer keeps its name from others.
+  const auto isNamed = [&](const auto& group) {
+    return group->HasColumns() && group->GetParams()->name == name;
+  };
   MutexLock lock(mMutex);
-  for (auto [entry, end] = mByName.equal_range(name); entry != end; ++entry)
-    // A group whose data sets are gone no longer keeps its name from others.
-    if (!entry->second->GetColumnIds().empty()) named.push_back(entry->second);
-  if (named.size() < 2) return named.empty() ? nullptr : named.front();
-  return *std::ranges::find_first_of(mGroups, named);
+  const auto [first, end] = mByName.equal_range(name);
+  if (first == end) return nullptr;
+  if (std::next(first) == end) return first->second->HasColumns() ? first->second : nullptr;
+  const auto group = std::ranges::find_if(mGroups, isNamed);
+  return group == mGroups.end() ? nullptr : *group;
 }
 
 DataGroupCollection::Names::iterator DataGroupCollection::FindName(
@@ -388,6 +402,18 @@ void DataGroupCollection::NoteName(const std::shared_ptr<DataGroup>& group,
   if (entry == mByName.end()) return;  // the group has left
   mByName.erase(entry);
   mByName.emplace(name, group);
+  ++sFreedNames;
+}
+
+int DataGroupCollection::GetTakenNumbers(const std::string& name) const {
+  MutexLock lock(mMutex);
+  const bool holds = mTakenNumbers.name == name && mTakenNumbers.freedNames == sFreedNames;
+  return holds ? mTakenNumbers.count : 0;
+}
+
+void DataGroupCollection::NoteTakenNumbers(const std::string& name, int count) {
+  MutexLock lock(mMutex);
+  mTakenNumbers = {name, count, sFreedNames};
 }
 
 std::vector<std::shared_ptr<DataGroup>> DataGroupCollection::GetGroups() const {
@@ -410,6 +436,8 @@ bool DataGroupCollection::RemoveGroup(uint32_t groupId) {
   mWorld.OnGroupRemoved(group);
   MutexLock lock(mMutex);
   std::erase(mGroups, group);
+  mById.erase(groupId);
+  ++sFreedNames;
   if (const auto entry = FindName(group); entry != mByName.end()) mByName.erase(entry);
   return true;
 }
@@ -419,6 +447,8 @@ void DataGroupCollection::Clear() {
   Names names;
   MutexLock lock(mMutex);
   groups.swap(mGroups);
+  mById.clear();
+  ++sFreedNames;
   names.swap(mByName);
 }
 

@@ -73,6 +73,7 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
 
   // The group's columns, one for each data set that has it. Any thread.
   std::vector<uint32_t> GetColumnIds() const EXCLUDES(mMutex);
+  bool HasColumns() const EXCLUDES(mMutex);
 
   // Puts the column directly after `afterColumnId` when the group has that one, else at the end.
   void AddColumn(uint32_t columnId, uint32_t afterColumnId) EXCLUDES(mMutex);
@@ -117,6 +118,11 @@ class DataGroupCollection {
   std::shared_ptr<DataGroup> GetGroupByName(const std::string& name) const EXCLUDES(mMutex);
   std::vector<std::shared_ptr<DataGroup>> GetGroups() const EXCLUDES(mMutex);
 
+  // How many numbers, from 1, are taken behind that name: what was noted last, or 0 when another
+  // name was noted or any name has become free since.
+  int GetTakenNumbers(const std::string& name) const EXCLUDES(mMutex);
+  void NoteTakenNumbers(const std::string& name, int count) EXCLUDES(mMutex);
+
   // The position of the first group that holds the column; DataGroup::kNoPosition without one.
   uint32_t ColumnPosition(uint32_t columnId) const;
 
@@ -136,7 +142,15 @@ class DataGroupCollection {
   DataWorld& mWorld;
   mutable Mutex mMutex;
   std::vector<std::shared_ptr<DataGroup>> mGroups GUARDED_BY(mMutex);
+  std::unordered_map<uint32_t, std::shared_ptr<DataGroup>> mById GUARDED_BY(mMutex);
   Names mByName GUARDED_BY(mMutex);
+
+  struct TakenNumbers {
+    std::string name;
+    int count = 0;
+    uint64_t freedNames = 0;  // when they were counted
+  };
+  TakenNumbers mTakenNumbers GUARDED_BY(mMutex);
 };
 
 }  // namespace qor

@@ -7,6 +7,7 @@
 #include <optional>
 #include <string_view>
 
+#include "document/qor_udm_cells.h"
 #include "document/qor_udm_page.h"
 #include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
@@ -159,13 +160,6 @@ bool IsLoaded(QorUdmDatasetType kind, ExperimentSubset subset) {
   }
 }
 
-std::vector<uint32_t> ColumnsOf(uint32_t documentId, uint32_t dataSetId) {
-  std::vector<uint32_t> columnIds(qor_udm_datacolumn_count(documentId, dataSetId));
-  for (uint32_t i = 0; i < columnIds.size(); ++i)
-    columnIds[i] = qor_udm_datacolumn_get_nth(documentId, dataSetId, i);
-  return columnIds;
-}
-
 }  // namespace
 
 void DataWorld::CheckForDocumentFixes() {
@@ -232,7 +226,7 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
   AddToList(dataSet);
   if (isLatest) SetLatest(dataSet);
 
-  const std::vector<uint32_t> columnIds = ColumnsOf(documentId, dataSetId);
+  const std::vector<uint32_t> columnIds = udm::ColumnIds(documentId, dataSetId);
   if (mNeedsCustomExpressionFix && groupsByName.empty()) {
     for (const uint32_t columnId : columnIds)
       WithColumnInfo(documentId, columnId, kQorUdmColumnName, [&](const auto& column) {

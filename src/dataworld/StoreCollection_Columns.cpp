@@ -185,11 +185,16 @@ uint32_t StoreCollection::AddColumn(StoreType type, const DataGroupParams& param
 }
 
 std::string StoreCollection::UniqueName(const std::string& name, uint32_t groupId) const {
-  const DataGroupCollection& groups = World().GetGroups();
+  DataGroupCollection& groups = mWorld.GetGroups();
   std::string candidate = name;
-  for (int number = 1;; ++number) {
+  // Columns of one name tend to be made in a row. A group that is there already may keep its name.
+  const bool isNew = !groups.HasGroup(groupId);
+  for (int number = isNew ? groups.GetTakenNumbers(name) + 1 : 1;; ++number) {
     const auto other = groups.GetGroupByName(candidate);
-    if (!other || other->GetGroupId() == groupId) return candidate;
+    if (!other || other->GetGroupId() == groupId) {
+      if (isNew) groups.NoteTakenNumbers(name, std::max(0, number - 2));
+      return candidate;
+    }
     Log("%s, %d: Name '%s' already used by group %u", "MakeStore", __LINE__, candidate.c_str(),
         other->GetGroupId());
     candidate = WithNumber(name, number);

@@ -440,9 +440,7 @@ bool StoreCollection::RemoveCellsFrom(uint32_t newCount) {
   const uint32_t documentId = GetDocumentId();
   bool removed = true;
   MutexLock lock(mRowsMutex);
-  const uint32_t columns = qor_udm_datacolumn_count(documentId, mDataSetId);
-  for (uint32_t i = 0; i < columns; ++i) {
-    const uint32_t columnId = qor_udm_datacolumn_get_nth(documentId, mDataSetId, i);
+  for (const uint32_t columnId : udm::ColumnIds(documentId, mDataSetId)) {
     const uint32_t cells = qor_udm_datacell_count(documentId, columnId);
     if (cells > newCount)
       removed &= qor_udm_datacell_remove(documentId, columnId, newCount,
