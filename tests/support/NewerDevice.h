@@ -59,6 +59,7 @@ class NewerDevice : public ScriptedDevice {
     uint32_t memorySize = 65536;
     std::string map = {};  // stands in the memory's primary block, from address 16
     bool sendsByteByByte = false;
+    bool numbersPackets = false;  // all that it sends, upwards
   };
 
   struct Command {
@@ -162,7 +163,11 @@ class NewerDevice : public ScriptedDevice {
 
   void SendPackets(const std::vector<Bytes>& packets) EXCLUDES(mSendMutex) {
     MutexLock lock(mSendMutex);
-    for (const Bytes& packet : packets) {
+    for (Bytes packet : packets) {
+      if (mModel.numbersPackets) {
+        packet[2] += ++mNumber;
+        packet[3] += mNumber;
+      }
       if (!mModel.sendsByteByByte) {
         Send(packet);
         continue;
@@ -206,9 +211,11 @@ class NewerDevice : public ScriptedDevice {
   std::optional<Arrival> Take(uint8_t byte) EXCLUDES(mMutex) {
     MutexLock lock(mMutex);
     mInput.push_back(byte);
+    // What can't begin a command is the rest of one that was lost.
+    while (!mInput.empty() && (mInput[0] & 0xE7) != 0x40) mInput.erase(mInput.begin());
     if (mInput.size() < 5 || mInput.size() < mInput[1]) return std::nullopt;
     const Bytes& packet = mPackets.emplace_back(std::exchange(mInput, {}));
-    if ((packet[0] & 0xE0) != 0x40 || packet[3] != Checksum(packet)) return std::nullopt;
+    if (packet[3] != Checksum(packet)) return std::nullopt;
     if (packet[0] & 0x08) mArrival = {{packet[4], {}}, packet[2]};
     Bytes& payload = mArrival.command.payload;
     payload.insert(payload.end(), packet.begin() + 5, packet.end());
@@ -330,6 +337,7 @@ class NewerDevice : public ScriptedDevice {
   const Model mModel;
   uint32_t mAvailable = 0;
   Mutex mSendMutex;  // keeps packets of several threads apart
+  uint8_t mNumber GUARDED_BY(mSendMutex) = 0;
 
   Mutex mMutex;
   Condition mCommandCame;
