@@ -301,14 +301,24 @@ bool Cells::ParseNumbers(std::string_view lines, Unread* unread) {
   return true;
 }
 
-// Whether a text that goes on in this way began with a whole number: as in "5 kg", "9.8 m/s2" and
-// "5 ± 0.1 kg", but not in "12:30" or "5 Jan 2024".
+// Whether a text that goes on in this way began with a whole number: as in "5 kg", "9.8m/s^-2" and
+// "5 ± 0.1 kg", but not in "12:30" or "5 Jan 2024". The only digits behind one are a unit's
+// exponents.
 static bool is_remark(std::string_view rest) {
   for (const std::string_view doubt : {"±", "+/-", "("}) rest = rest.substr(0, rest.find(doubt));
-  const auto is_digit = [](char c) { return c >= '0' && c <= '9'; };
-  const auto raises = [](char c) { return c == '^' || ((c | 0x20) >= 'a' && (c | 0x20) <= 'z'); };
-  for (size_t i = 0; i < rest.size(); ++i)
-    if (is_digit(rest[i]) && (rest[0] != ' ' || !raises(rest[i - 1]))) return false;
+  const auto is_digit = [&](size_t i) {
+    return i < rest.size() && rest[i] >= '0' && rest[i] <= '9';
+  };
+  const auto is_raised = [&](size_t i) {
+    if (is_digit(i + 1)) return false;
+    if (i > 1 && rest[i - 1] == '-') --i;
+    return i > 0 &&
+           (rest[i - 1] == '^' || ((rest[i - 1] | 0x20) >= 'a' && (rest[i - 1] | 0x20) <= 'z'));
+  };
+  for (size_t i = 0; i < rest.size(); ++i) {
+    const bool is_in_unit = rest[0] == ' ' || rest.find_first_of("/^") < i;
+    if (is_digit(i) && !(is_in_unit && is_raised(i))) return false;
+  }
   return true;
 }
 

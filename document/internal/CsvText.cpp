@@ -116,6 +116,14 @@ size_t EndOfGroups(std::string_view field, char mark) {
   return end == first_group ? 0 : end;
 }
 
+// The same for a field whose marks can only part groups: "1,234" alone could be either.
+size_t EndOfThousands(std::string_view field, char decimal_mark) {
+  const char mark = decimal_mark == '.' ? ',' : '.';
+  const size_t end = EndOfGroups(field, mark);
+  const bool has_decimals = end != 0 && end < field.size() && field[end] == decimal_mark;
+  return has_decimals || std::ranges::count(field.substr(0, end), mark) > 1 ? end : 0;
+}
+
 // Whether the field is a number with decimals behind that mark.
 bool HasDecimals(std::string_view field, char mark) {
   const size_t at = field.find(mark);
@@ -136,7 +144,7 @@ char FindDecimalMark(std::string_view rows, char separator) {
         commas = true;
         sure |= EndOfGroups(field, ',') == 0;
       } else {
-        points |= HasDecimals(field, '.');
+        points |= HasDecimals(field, '.') || EndOfThousands(field, '.') != 0;
       }
     });
     // Points may be those of short dates. Beside them "1,5" in quotes is rather a list.
@@ -174,12 +182,8 @@ double csv_number(std::string_view field, char decimal_mark) {
   const char thousands_mark = decimal_mark == '.' ? ',' : '.';
   if (decimal_mark == '.' && !Has(field, thousands_mark)) return leading_number(field);
   std::string number(field);
-  // "1,234" alone could be either.
-  const size_t groups = EndOfGroups(field, thousands_mark);
-  if (groups != 0 && groups < field.size() && field[groups] == decimal_mark) {
-    const auto end = number.begin() + static_cast<ptrdiff_t>(groups);
-    number.erase(std::remove(number.begin(), end, thousands_mark), end);
-  }
+  const auto end = number.begin() + static_cast<ptrdiff_t>(EndOfThousands(field, decimal_mark));
+  number.erase(std::remove(number.begin(), end, thousands_mark), end);
   std::replace(number.begin(), number.end(), decimal_mark, '.');
   return leading_number(number);
 }

@@ -5,13 +5,20 @@
 
 namespace fenio_sdk {
 
+// So many packets may be missing, or late, before the counter says nothing any more.
+constexpr int kFewPackets = 8;
+
 std::optional<int32_t> PacketOrder::Place(uint8_t counter, int values) {
-  // A packet that comes late is behind, not 200 ahead.
-  int steps = static_cast<int8_t>(counter - mCounter.value_or(0));
+  // A packet that comes late is a little behind, not 250 ahead.
+  int steps = static_cast<uint8_t>(counter - mCounter.value_or(0));
+  if (steps >= 256 - kFewPackets) steps -= 256;
   if (std::exchange(mIsFirst, false)) {
     // As if packet -1 had come last.
+    const bool goesOn = steps > 0 && steps <= kFewPackets;
     if (mCounter && steps != 1 && counter == 0) mBeginsRunsWithZero = true;
-    steps = mBeginsRunsWithZero ? counter + 1 : 1;
+    const bool beganWithZero =
+        mBeginsRunsWithZero || (mCounts && !goesOn && counter <= kFewPackets);
+    steps = beganWithZero ? counter + 1 : 1;
     mNumber = mValues = 0;
   } else {
     mCounts |= steps == 1;

@@ -136,6 +136,8 @@ BlobCounting::Verdict BlobCounting::Check(const Blob& blob) {
     const bool isSure = fitting >= kSure;
     if (isSure && counter == last && counter == lastOfType) return Verdict::kRepeated;
     const bool fits = before == last || before == lastOfType;
+    mCountsAll |= before == last && last != lastOfType;
+    if (!fits && !lastOfType && !mCountsAll) continue;  // it may begin a count of its own
     if (isSure && !fits) verdict = Verdict::kGap;
     fitting = fits ? fitting + 1 : 0;
   }

@@ -112,6 +112,7 @@ class BlobCounting {
   std::optional<uint8_t> mLast;
   std::array<std::optional<uint8_t>, 8> mLastOfType;
   std::array<int, 2> mFitting{};  // in a row, when counting down and when counting up
+  bool mCountsAll = false;        // a packet has gone on from one of another type
 };
 
 // What a measurement packet has to tell beyond its channels.

@@ -97,6 +97,10 @@ void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
 
 // A packet is missing, or `damaged`. An answer is asked for again; all else may be measurements.
 void GMBLTRBBlobSource::TakeLoss(const Blob* damaged) {
+  {
+    qor::MutexLock lock(mMutex);
+    mHasLoss = true;
+  }
   if (damaged && damaged->GetType() == Blob::kResponse) return;
   if (damaged && damaged->GetType() == Blob::kMeasurement && !damaged->Body().empty()) {
     ProcessMeasurementBlob(*damaged);

@@ -133,6 +133,7 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   qor::Condition mResponseQueued;
   std::deque<std::vector<uint8_t>> mResponses GUARDED_BY(mMutex);
   bool mWriteFailed GUARDED_BY(mMutex) = false;  // of the last command
+  bool mHasLoss GUARDED_BY(mMutex) = false;      // since the last command
   std::map<uint32_t, std::pair<ChildCallback, void*>> mChildren GUARDED_BY(mMutex);
 
   // These are the commanding thread's.

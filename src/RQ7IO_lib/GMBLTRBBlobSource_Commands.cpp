@@ -59,7 +59,7 @@ int GMBLTRBBlobSource::SendCmd(uint8_t command, std::span<const uint8_t> payload
   if (signature) *signature = mRollingCounter;
   {
     qor::MutexLock lock(mMutex);
-    mWriteFailed = false;
+    mWriteFailed = mHasLoss = false;
   }
   const int result = WriteCommand(command, PrepareCommand(command, payload));
   if (result == 0 && command == RQ7IO_CMD_ID_INIT) SetPeriodInTicks(-1, 0);
@@ -160,7 +160,11 @@ std::optional<CommandResponse> GMBLTRBBlobSource::AssembleResponse(
     if (response->payload.size() < kMaxPayload) {
       response->payload.insert(response->payload.end(), payload.begin(), payload.end());
     }
-    if (blob.Has(Blob::kLast)) return response;
+    if (!blob.Has(Blob::kLast)) continue;
+    // What was lost may have been a piece out of the middle.
+    qor::MutexLock lock(mMutex);
+    if (mHasLoss && !blob.Has(Blob::kFirst)) return std::nullopt;
+    return response;
   }
   if (!abort.stop_requested()) GUtils::Trace(1, "Timed out waiting for blob command response.");
   return std::nullopt;

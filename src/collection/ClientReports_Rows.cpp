@@ -21,7 +21,8 @@ namespace {
 
 constexpr std::chrono::milliseconds kPauseBetweenReports{100};
 
-// Closing an experiment waits for the notification under way, so none tells of many more.
+// Closing an experiment waits for the notification under way, so none goes on to another column
+// after so many.
 constexpr size_t kCellsPerNotification = 50'000;
 
 size_t CountRows(const RowRanges::Runs& runs) {

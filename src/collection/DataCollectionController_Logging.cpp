@@ -13,6 +13,7 @@
 #include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
+#include "src/devices/RemoteLog.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
 #include "src/host/RPCMessageChannel.h"
@@ -116,9 +117,15 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
   }
   if (!HasDevices()) return false;  // the sensors that would bring the run are another experiment's
   // An empty log makes no data set. A device that still logs is stopped, and then has a run.
-  if (device->GetNumberOfLoggedRuns() == 0 && device->GetNumberOfOfflineRuns() == 0 &&
-      device->GetOfflineLoggingStatus() != OfflineLoggingStatus::WAITING)
-    return false;
+  const auto hasRun = [&] {
+    return device->GetNumberOfLoggedRuns() > 0 || device->GetNumberOfOfflineRuns() > 0 ||
+           device->GetOfflineLoggingStatus() == OfflineLoggingStatus::WAITING;
+  };
+  if (!hasRun() && device->GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED) {
+    const ConfiguringSection section(*device);
+    if (section) device->FetchOfflineCollectionStatus();  // it may have gone missing before
+  }
+  if (!hasRun()) return false;
   const auto dataSet = GetStoreCollection();
   if (!dataSet || dataSet->HasData()) {
     if (dataSet) LabelWithOrigin(mExperiment.GetDataWorld(), *dataSet);
@@ -142,7 +149,14 @@ bool DataCollectionController::TakeLoggedRun() {
     AddBaseColumn(*target);
     AddMissingSensorColumns(*target);
   }
-  return ImportRemoteData() || !mSensorAutoConnectDisabled;
+  const bool isImported = ImportRemoteData();
+  const auto isLeftOver = [](const auto& sensor) {
+    const auto log = sensor->GetRemoteLog();
+    return log && !log->GetRemoteData().empty();
+  };
+  // What a sensor that is there couldn't bring is on the device only.
+  if (std::ranges::any_of(mDataCollection.GetSensors(), isLeftOver)) return false;
+  return isImported || !mSensorAutoConnectDisabled;
 }
 
 bool DataCollectionController::DistributeRemoteData() {

@@ -51,7 +51,9 @@ bool DataCollectionController::StartCollection() {
   const bool isTimeBased = mDataCollection.GetModeParams(params);
   const bool isLogged = isTimeBased && params.remoteLogging;
   mStopAfterSpectrum = false;
-  if (mDataCollection.IsRunning() || (isLogged && mDataCollection.IsLogging())) {
+  // The end of a logged run may have gone unheard.
+  if (mDataCollection.IsRunning() ||
+      (isLogged && mDataCollection.IsLogging() && !mDataCollection.EndLoggedRunIfOver())) {
     Log("DataCollection Already Running");
     return true;
   }

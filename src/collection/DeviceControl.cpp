@@ -61,15 +61,17 @@ void UpdateUsbRecord(const std::shared_ptr<Device>& device) {
 }
 
 // `name` and `notWireless` word the warnings.
-bool DisconnectWireless(const std::shared_ptr<Device>& device, const std::string& name,
-                        const char* notWireless) {
+bool DisconnectWireless(DataCollection& collection, const std::shared_ptr<Device>& device,
+                        const std::string& name, const char* notWireless) {
   if (!device || IsOnUsb(*device)) {
     Log(LogLevel::kWarning, "%s, %d: device for %s %s", "DisconnectDevice", __LINE__, name.c_str(),
         device ? notWireless : "not found");
     return false;
   }
   device->SetDelegate({});
-  return Manager().DisconnectDevice(device);
+  const bool isDisconnected = Manager().DisconnectDevice(device);
+  collection.EndLoggedRunIfOver();  // of which the device could tell nobody
+  return isDisconnected;
 }
 
 }  // namespace
@@ -313,13 +315,13 @@ void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenC
 }
 
 bool DeviceControl::DisconnectDevice(int deviceId) {
-  return DisconnectWireless(Manager().GetDeviceForId(deviceId), "id " + std::to_string(deviceId),
-                            "is not a BT device");
+  return DisconnectWireless(mDataCollection, Manager().GetDeviceForId(deviceId),
+                            "id " + std::to_string(deviceId), "is not a BT device");
 }
 
 bool DeviceControl::DisconnectDevice(const std::string& address) {
-  return DisconnectWireless(Manager().GetDeviceForAddress(address), "address '" + address + "'",
-                            "is not BT device");
+  return DisconnectWireless(mDataCollection, Manager().GetDeviceForAddress(address),
+                            "address '" + address + "'", "is not BT device");
 }
 
 // ---- commands

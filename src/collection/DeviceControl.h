@@ -52,7 +52,8 @@ class DeviceControl : public ClientReports,
   void OnCalibrationStepResult(std::shared_ptr<Device> device,
                                std::shared_ptr<CalibrationStep> step) override;
   void OnSpecSettingsUpdated(std::shared_ptr<Device> device) override;
-  // A wireless device is disconnected, unless the error has only cost measurements.
+  // A wireless device is disconnected, unless the error has only cost measurements. One on USB that
+  // doesn't answer any more is connected again, but not twice in a short time.
   void OnDeviceError(Device& device, DeviceError error) override;
 
   void OnBluetoothAvailable(bool available) override;

@@ -238,7 +238,8 @@ class StoreCollection : public DataStoreDelegate,
   bool AppendEventData(int columnId, const RowValues& columnValues);
 
   // Write (row, value) pairs into a column, with one event for all of them; `quiet` raises none.
-  // False for an unknown column, and when a row is out of reach: nothing is written then.
+  // False for an unknown column, and when a row is out of reach: nothing is written then. Also
+  // false when the column refuses a value: the others are written.
   bool ForceSetColumnValues(uint32_t groupId, const RowValues& values);
   bool UpdateStoreCells(uint32_t columnId, const CellValues& values);
   bool UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet);

@@ -352,17 +352,18 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
   if (!store || !store->CanReach(values)) return false;
   const uint32_t formerCells = store->GetCount();
   std::vector<uint32_t> rows;
-  const bool done = std::ranges::all_of(values, [&](const auto& cell) {
+  bool done = true;
+  for (const auto& cell : values) {
     const auto row = static_cast<uint32_t>(cell.first);
     const pp::Var& value = cell.second;
-    if (!store->SetValue(cell.first, value, true) && !value.is_string()) {
+    if (store->SetValue(cell.first, value, true) || value.is_string()) {
+      rows.push_back(row);
+    } else {
       Log("Failed to set data %u[%u] to %s", store->GetColumnId(), row,
           value.DebugString().c_str());
-      return false;
+      done = false;
     }
-    rows.push_back(row);
-    return true;
-  });
+  }
   if (!rows.empty() && !quiet) store->SignalUpdated();
   std::ranges::sort(rows);  // blocks that come in any order are slow to gather
   CalcCellChanges written;

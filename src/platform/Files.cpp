@@ -100,13 +100,19 @@ FileReplacement::FileReplacement(const std::string& target) : mTarget(FollowLink
     }
   }
 #endif
-  if (mFile < 0) {
+  while (mFile < 0) {
     mName = mWritingPath = TemporaryName(mTarget);
     mFile = open(mName.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0666);
     if (mFile < 0) {
       mName.clear();
       return;
     }
+    // Before it was locked another save may have taken it for a leftover.
+    flock(mFile, LOCK_EX);
+    struct stat own = {};
+    if (fstat(mFile, &own) == 0 && own.st_nlink > 0) break;
+    close(mFile);
+    mFile = -1;
   }
   flock(mFile, LOCK_EX);  // until it is closed
   RemoveLeftovers(mTarget);

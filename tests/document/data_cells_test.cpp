@@ -256,10 +256,10 @@ TEST_F(Cells, ChangeBetweenNumbersAndText) {
 
 TEST_F(Cells, AreNumbersAsAWholeOrEmpty) {
   const uint32_t column = AddTextColumn(document, dataset,
-                                        {"5 kg", "9.5 m/s2", "5 ± 0.1", "0.5 (2)", "3,5",
-                                         "2024-01-05", "12:30", "5 Jan 2024", "1/2"});
+                                        {"5 kg", "9.5 m/s2", "9.5m/s^-2", "5 ± 0.1", "0.5 (2)",
+                                         "3,5", "2024-01-05", "12:30", "5 Jan 2024", "1/2"});
   EXPECT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataNumeric));
-  EXPECT_EQ(Rows(document, column), "5|9.5|5|0.5|Z1 1:|Z1 1:|Z1 1:|Z1 1:|Z1 1:|");
+  EXPECT_EQ(Rows(document, column), "5|9.5|9.5|5|0.5|Z1 1:|Z1 1:|Z1 1:|Z1 1:|Z1 1:|");
 }
 
 TEST(StruckCells, StayStruckThroughTypingAndChangesOfType) {

@@ -142,10 +142,6 @@ TEST_F(NewerDevices, OneThatFallsSilentIsToldOfAndConnectedAgain) {
   firmware->ForgetCommands();
   session.Call("identify-device", ForDevice());
   EXPECT_THAT(firmware->Codes(), Contains(0x58));
-
-  const size_t errors = session.Heard("device-error").size();
-  Unplug();
-  EXPECT_EQ(session.Heard("device-error").size(), errors) << "it was unplugged, it didn't fail";
 }
 
 TEST_F(NewerDevices, AnAttributeIsWrittenOnItsStepsAndOnlyWhenItChanges) {

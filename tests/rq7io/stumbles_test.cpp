@@ -142,10 +142,20 @@ TEST(HarmedMeasurements, AreMissedOrPassedOverByTheirCounter) {
 TEST(HarmedMeasurements, AreMissedFromTheFirstOn) {
   Measuring source;
   uint8_t counter = 100;
+  source.Receive(Counted(NewerDevice::Packet(0xB8, Hex("1a f8")), counter--));
   while (counter > 80) source.Receive(Counted(NewerDevice::Packet(0x98, Hex("10 f7")), counter--));
   EXPECT_FALSE(source.TakeError());
   source.Receive(Counted(NewerDevice::Integers(0, {2})[0], --counter));
   EXPECT_TRUE(source.TakeError());
+}
+
+TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
+  Measuring source;
+  for (uint8_t counter = 100; counter > 80; --counter) {
+    source.Receive(Counted(NewerDevice::Packet(0x98, Hex("10 f7")), counter));
+  }
+  source.Receive(Counted(NewerDevice::Integers(0, {2})[0], 3));
+  EXPECT_FALSE(source.TakeError());
 }
 
 class Stumbling : public LibraryTest {

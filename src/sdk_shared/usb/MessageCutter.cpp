@@ -9,6 +9,12 @@ namespace sdk_shared::usb {
 
 void MessageCutter::Feed(std::span<const uint8_t> packet) {
   const bool isFull = packet.size() >= mFullPacket;
+  // A device may send nothing but messages that fill their packets.
+  if (mIsLost && isFull && packet.size() >= kHeaderSize) {
+    const uint32_t length = LengthIn(packet.data());
+    const bool fillsPackets = (kHeaderSize + length) % packet.size() == 0;
+    mIsLost = length == 0 || length > kLongestMessage || !fillsPackets;
+  }
   while (!packet.empty() && !mIsLost) {
     const size_t wanted = IsInHeader() ? kHeaderSize - mGathered.size() : mMissing;
     const auto taken = packet.first(std::min(wanted, packet.size()));
@@ -32,9 +38,12 @@ void MessageCutter::NoteLoss() {
   mIsLost = true;
 }
 
+uint32_t MessageCutter::LengthIn(const uint8_t* header) const {
+  return mBigEndianLength ? LoadBigEndian<uint32_t>(header) : LoadLittleEndian<uint32_t>(header);
+}
+
 void MessageCutter::StartMessage() {
-  mMissing = mBigEndianLength ? LoadBigEndian<uint32_t>(mGathered.data())
-                              : LoadLittleEndian<uint32_t>(mGathered.data());
+  mMissing = LengthIn(mGathered.data());
   if (mMissing > kLongestMessage) {
     ConsoleLine("*** ===LISTEN=== a message of %u bytes is too long. Dropping it.", mMissing);
     return NoteLoss();

@@ -9,8 +9,8 @@ namespace sdk_shared::usb {
 
 // Cuts messages out of what a bulk pipe delivers, wherever its packets begin and end. A message has
 // a header of 8 bytes, of which the first four are its length. Where that is impossible, or
-// something is missing, a message is taken to begin behind the next packet that isn't full: such a
-// one ends a transfer.
+// something is missing, a message is taken to begin behind the next packet that isn't full, since
+// such a one ends a transfer, or with a header whose message fills its packets.
 class MessageCutter {
  public:
   static constexpr size_t kHeaderSize = 8;
@@ -35,6 +35,7 @@ class MessageCutter {
 
  private:
   void StartMessage();
+  uint32_t LengthIn(const uint8_t* header) const;
 
   const bool mBigEndianLength;
   const size_t mFullPacket;
