@@ -96,13 +96,13 @@ Points usablePoints(Domain domain, PointsView points, std::span<const double> w)
 }
 
 // The best of short runs from each start vector; `start` when none of them gets anywhere.
-std::vector<double> bestStart(const LeastSquares& fitter, const Model& model, int maxSteps,
+std::vector<double> bestStart(LeastSquares& fitter, const Model& model, int maxSteps,
                               StartVectors candidates, std::vector<double> start) {
   candidates.push_back(start);
-  double best = NAN;
+  double best = INFINITY;
   for (std::vector<double>& candidate : candidates) {
-    const double rms = fitter.approach(model, maxSteps / 10, candidate).value_or(NAN);
-    if (!std::isfinite(rms) || rms >= best) continue;
+    const double rms = fitter.approach(model, maxSteps / 10, best, candidate).value_or(INFINITY);
+    if (rms >= best) continue;
     best = rms;
     start = std::move(candidate);
   }
@@ -156,7 +156,7 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
     row.model(at, parameter, x, out);
   };
   const int maxSteps = row.maxSteps * (row.coefficients == kByDegree ? degree : 1);
-  const LeastSquares fitter(usable);
+  LeastSquares fitter(usable);
   if (row.startValues)
     c = bestStart(fitter, model, maxSteps, row.startValues({usable.x, usable.y}), std::move(c));
 

@@ -27,20 +27,19 @@ Model withOneFree(const Model& model, std::vector<double> all, size_t free) {
     all[free] = c[0];
     if (!out.gradients) return model(all.data(), x, out);
     std::vector<double> gradients(x.size() * all.size());
-    model(all.data(), x, {out.values, gradients.data(), all.size()});
-    for (size_t i = 0; i < x.size(); ++i)
-      out.gradients[i * out.stride] = gradients[i * all.size() + free];
+    model(all.data(), x, {out.values, gradients.data(), x.size()});
+    std::copy_n(&gradients[free * x.size()], x.size(), out.gradients);
   };
 }
 
 // The best coefficients that short runs find.
 std::vector<double> search(const Points& points, const Model& model,
                            const std::vector<double>& given) {
-  const LeastSquares fitter(points);
+  LeastSquares fitter(points);
   std::vector<double> best = given;
   double bestError = NAN;
   const auto getsBetter = [&](const Model& tried, int maxSteps, std::vector<double>& c) {
-    const double error = fitter.approach(tried, maxSteps, c).value_or(NAN);
+    const double error = fitter.approach(tried, maxSteps, INFINITY, c).value_or(NAN);
     if (!improves(error, bestError, points)) return false;
     bestError = error;
     return true;
@@ -119,7 +118,7 @@ CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const doub
 
   // Few points afford many steps.
   const int maxSteps = static_cast<int>(std::clamp<size_t>(500'000 / n, 50, 2000));
-  const LeastSquares fitter(usable);
+  LeastSquares fitter(usable);
   std::vector<double> c = guesses ? std::vector(guesses, guesses + k) : std::vector(k, 1.0);
   std::vector<double> found = search(sample(usable), model, c);
   std::optional<FitReport> report = guesses ? fitter.fit(model, maxSteps, c) : std::nullopt;

@@ -14,11 +14,18 @@ bool isWhole(double value) {
   return value == std::floor(value);
 }
 
+// The derivatives at one point, each in the column of its coefficient.
+struct Gradient {
+  double* first;
+  size_t stride;
+  double& operator[](size_t j) const { return first[j * stride]; }
+};
+
 // Each model has its value and, in `at`, its value and gradient. `p` is the given number.
 
 struct Proportional {
   static double value(const double* c, double x, double) { return c[0] * x; }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     gradient[0] = x;
     return c[0] * x;
   }
@@ -26,7 +33,7 @@ struct Proportional {
 
 struct Linear {
   static double value(const double* c, double x, double) { return c[0] * x + c[1]; }
-  static double at(const double* c, double x, double p, double* gradient) {
+  static double at(const double* c, double x, double p, Gradient gradient) {
     gradient[0] = x;
     gradient[1] = 1;
     return value(c, x, p);
@@ -35,7 +42,7 @@ struct Linear {
 
 struct Quadratic {
   static double value(const double* c, double x, double) { return (c[0] * x + c[1]) * x + c[2]; }
-  static double at(const double* c, double x, double p, double* gradient) {
+  static double at(const double* c, double x, double p, Gradient gradient) {
     gradient[0] = x * x;
     gradient[1] = x;
     gradient[2] = 1;
@@ -49,9 +56,9 @@ struct Polynomial {
     for (int i = static_cast<int>(degree); i >= 0; --i) sum = sum * x + c[i];
     return sum;
   }
-  static double at(const double* c, double x, double degree, double* gradient) {
+  static double at(const double* c, double x, double degree, Gradient gradient) {
     double power = 1;
-    for (int i = 0; i <= static_cast<int>(degree); ++i, power *= x) gradient[i] = power;
+    for (size_t i = 0; i <= static_cast<size_t>(degree); ++i, power *= x) gradient[i] = power;
     return value(c, x, degree);
   }
 };
@@ -61,7 +68,7 @@ struct Power {
   static double value(const double* c, double x, double) {
     return hasValue(x, c[1]) ? c[0] * std::pow(x, c[1]) : 0;
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     if (!hasValue(x, c[1])) return gradient[0] = gradient[1] = 0;
     gradient[0] = std::pow(x, c[1]);
     gradient[1] = x > 0 ? c[0] * std::log(x) * gradient[0] : 0;
@@ -76,7 +83,7 @@ struct VariablePower {
   static double value(const double* c, double x, double exponent) {
     return c[0] * power(x, exponent);
   }
-  static double at(const double* c, double x, double exponent, double* gradient) {
+  static double at(const double* c, double x, double exponent, Gradient gradient) {
     gradient[0] = power(x, exponent);
     return c[0] * gradient[0];
   }
@@ -84,7 +91,7 @@ struct VariablePower {
 
 struct Inverse {
   static double value(const double* c, double x, double) { return x == 0 ? 0 : c[0] / x; }
-  static double at(const double* c, double x, double p, double* gradient) {
+  static double at(const double* c, double x, double p, Gradient gradient) {
     gradient[0] = x == 0 ? 0 : 1 / x;
     return value(c, x, p);
   }
@@ -92,7 +99,7 @@ struct Inverse {
 
 struct InverseSquared {
   static double value(const double* c, double x, double) { return x * x == 0 ? 0 : c[0] / (x * x); }
-  static double at(const double* c, double x, double p, double* gradient) {
+  static double at(const double* c, double x, double p, Gradient gradient) {
     gradient[0] = x * x == 0 ? 0 : 1 / (x * x);
     return value(c, x, p);
   }
@@ -104,7 +111,7 @@ struct NthInverse {
     const double power = std::pow(x, exponent);
     return hasValue(power) ? c[0] / power + c[1] : 0;
   }
-  static double at(const double* c, double x, double exponent, double* gradient) {
+  static double at(const double* c, double x, double exponent, Gradient gradient) {
     const double power = std::pow(x, exponent);
     if (!hasValue(power)) return gradient[0] = gradient[1] = 0;
     gradient[0] = 1 / power;
@@ -117,7 +124,7 @@ struct NaturalExponent {
   static double value(const double* c, double x, double) {
     return c[0] * std::exp(-get_exponent_arg(c[2], x)) + c[1];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     const double decay = std::exp(-get_exponent_arg(c[2], x));
     gradient[0] = decay;
     gradient[1] = 1;
@@ -130,7 +137,7 @@ struct Base10Exponent {
   static double value(const double* c, double x, double) {
     return c[0] * std::pow(10, get_exponent_arg(c[1], x)) + c[2];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     const double power = std::pow(10, get_exponent_arg(c[1], x));
     gradient[0] = power;
     gradient[1] = c[0] * power * x * kLn10;
@@ -143,7 +150,7 @@ struct NaturalLog {
   static double value(const double* c, double x, double) {
     return c[1] * x > 0 ? c[0] * std::log(c[1] * x) : 0;
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     if (!(c[1] * x > 0)) return gradient[0] = gradient[1] = 0;
     gradient[0] = std::log(c[1] * x);
     gradient[1] = c[0] / c[1];
@@ -155,7 +162,7 @@ struct Base10Log {
   static double value(const double* c, double x, double) {
     return c[1] * x > 0 ? c[0] * std::log10(c[1] * x) : 0;
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     if (!(c[1] * x > 0)) return gradient[0] = gradient[1] = 0;
     gradient[0] = std::log10(c[1] * x);
     gradient[1] = c[0] / c[1] / kLn10;
@@ -167,7 +174,7 @@ struct Sine {
   static double value(const double* c, double x, double) {
     return c[0] * std::sin(c[1] * x + c[2]) + c[3];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     const double angle = c[1] * x + c[2], sine = std::sin(angle), cosine = std::cos(angle);
     gradient[0] = sine;
     gradient[1] = c[0] * x * cosine;
@@ -181,7 +188,7 @@ struct Cosine {
   static double value(const double* c, double x, double) {
     return c[0] * std::cos(c[1] * x + c[2]) + c[3];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     const double angle = c[1] * x + c[2], sine = std::sin(angle), cosine = std::cos(angle);
     gradient[0] = cosine;
     gradient[1] = -c[0] * x * sine;
@@ -197,7 +204,7 @@ struct NormalizedGaussian {
     const double distance = (x - c[1]) / c[0];
     return std::exp(std::max(-distance * distance / 2, -90.0)) / (c[0] * kSqrt2Pi);
   }
-  static double at(const double* c, double x, double p, double* gradient) {
+  static double at(const double* c, double x, double p, Gradient gradient) {
     if (c[0] == 0) return gradient[0] = gradient[1] = 0;
     const double height = value(c, x, p), distance = (x - c[1]) / c[0];
     gradient[0] = height * (distance * distance - 1) / c[0];
@@ -212,7 +219,7 @@ struct Gaussian {
     const double distance = (x - c[1]) / c[2];
     return c[0] * std::exp(-distance * distance / 2) + c[3];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     if (c[2] == 0) return gradient[0] = gradient[1] = gradient[2] = gradient[3] = 0;
     const double distance = (x - c[1]) / c[2], bell = std::exp(-distance * distance / 2);
     gradient[0] = bell;
@@ -227,7 +234,7 @@ struct DampedHarmonic {
   static double value(const double* c, double x, double) {
     return c[0] * std::exp(-get_exponent_arg(c[1], x)) * std::sin(c[2] * x + c[3]) + c[4];
   }
-  static double at(const double* c, double x, double, double* gradient) {
+  static double at(const double* c, double x, double, Gradient gradient) {
     const double decay = std::exp(-get_exponent_arg(c[1], x));
     const double angle = c[2] * x + c[3];
     const double sine = decay * std::sin(angle), cosine = decay * std::cos(angle);
@@ -247,7 +254,7 @@ void evaluate(const double* c, double given, std::span<const double> x, ModelOut
     return;
   }
   for (size_t i = 0; i < x.size(); ++i)
-    out.values[i] = Form::at(c, x[i], given, out.gradients + i * out.stride);
+    out.values[i] = Form::at(c, x[i], given, {out.gradients + i, out.stride});
 }
 
 }  // namespace

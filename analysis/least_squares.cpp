@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <numeric>
 
 namespace qoranalysis {
@@ -15,6 +16,10 @@ double FitReport::rmse(size_t points, size_t coefficients) const {
 }
 
 namespace {
+
+// How many points are worked out at a time. What is known of them stays in the processor's cache
+// until it has been summed up.
+constexpr size_t kBlock = 128;
 
 double dot(std::span<const double> a, std::span<const double> b) {
   return std::transform_reduce(a.begin(), a.end(), b.begin(), 0.0);
@@ -28,89 +33,140 @@ struct Residuals {
 
   size_t size() const { return points.x.size(); }
 
-  void fill(const double* c, ModelOutput out) const {
-    model(c, points.x, out);
-    for (size_t i = 0; i < size(); ++i) out.values[i] -= points.y[i];
-    for (size_t i = 0; i < points.w.size(); ++i) {
-      out.values[i] *= points.w[i];
-      if (!out.gradients) continue;
-      for (size_t j = 0; j < coefficients; ++j) out.gradients[i * out.stride + j] *= points.w[i];
+  // Calls use(count) for one block of points after the other. Their derivatives by each coefficient
+  // and, as one more, their residuals then stand in columns that begin `stride` apart.
+  template <class Use>
+  void forEachBlock(const double* c, double* columns, size_t stride, const Use& use) const {
+    double* residuals = columns + coefficients * stride;
+    for (size_t first = 0; first < size(); first += kBlock) {
+      const size_t count = std::min(kBlock, size() - first);
+      model(c, std::span(points.x).subspan(first, count), {residuals, columns, stride});
+      for (size_t i = 0; i < count; ++i) residuals[i] -= points.y[first + i];
+      for (size_t j = 0; j <= coefficients && !points.w.empty(); ++j)
+        for (size_t i = 0; i < count; ++i) columns[j * stride + i] *= points.w[first + i];
+      use(count);
     }
   }
-
-  double squaresAt(const std::vector<double>& c) const {
-    std::vector<double> values(size());
-    fill(c.data(), {values.data()});
-    return dot(values, values);
-  }
 };
+
+// One run of Levenberg and Marquardt's damped steps. All that it needs to know of the points are
+// the sums of products of any two of the columns above.
+class Descent {
+ public:
+  Descent(const Residuals& residuals, const std::vector<double>& start);
+
+  // False when there is no way down from the start because the model isn't finite there.
+  bool canRun() const { return std::isfinite(mSquares); }
+
+  // Gives up when the sum of squares is above `hopeless` after a few steps. Throws
+  // alglib::ap_error.
+  void run(alglib::minlmstate& state, int maxSteps, double hopeless);
+
+  // Where the sum of squares was smallest.
+  const std::vector<double>& best() const { return mBest; }
+  double squares() const { return mSquares; }
+
+ private:
+  double& product(size_t a, size_t b) { return mProducts[a * (mBest.size() + 1) + b]; }
+
+  void moveTo(const double* c);
+  double tryOut(const double* c);
+  alglib::real_1d_array scales();
+
+  const Residuals& mResiduals;
+  std::vector<double> mColumns;
+  std::vector<double> mAt;        // where the products were summed up
+  std::vector<double> mProducts;  // the lower triangle; the residuals' own come last
+  std::vector<double> mBest;
+  double mSquares = INFINITY;
+  double mHopeless = INFINITY;
+  int mSteps = 0;
+  double mLastTrial = NAN;
+  int mIdleTrials = 0;
+  alglib::minlmstate* mState = nullptr;
+};
+
+Descent::Descent(const Residuals& residuals, const std::vector<double>& start)
+    : mResiduals(residuals),
+      mColumns((start.size() + 1) * kBlock),
+      mProducts((start.size() + 1) * (start.size() + 1)),
+      mBest(start) {
+  moveTo(start.data());
+  mSquares = mProducts.back();
+}
+
+void Descent::moveTo(const double* c) {
+  if (std::equal(mAt.begin(), mAt.end(), c, c + mBest.size())) return;
+  mAt.assign(c, c + mBest.size());
+  std::fill(mProducts.begin(), mProducts.end(), 0.0);
+  mResiduals.forEachBlock(c, mColumns.data(), kBlock, [this](size_t count) {
+    const auto column = [&](size_t j) { return std::span(mColumns).subspan(j * kBlock, count); };
+    for (size_t a = 0; a <= mBest.size(); ++a)
+      for (size_t b = 0; b <= a; ++b) product(a, b) += dot(column(a), column(b));
+  });
+}
+
+double Descent::tryOut(const double* c) {
+  moveTo(c);
+  const double squares = mProducts.back();
+  if (!std::isfinite(squares)) return std::numeric_limits<double>::max();  // for a shorter step
+  if (squares < mSquares) {
+    mSquares = squares;
+    mBest = mAt;
+    if (++mSteps == 4 && squares > mHopeless) alglib::minlmrequesttermination(*mState);
+  }
+  // At the minimum the fitter would go on trying ever shorter steps, a dozen passes over all points
+  // that change nothing.
+  mIdleTrials = std::fabs(squares - mLastTrial) <= 1e-12 * squares ? mIdleTrials + 1 : 0;
+  mLastTrial = squares;
+  if (mIdleTrials == 2) alglib::minlmrequesttermination(*mState);
+  return squares;
+}
 
 // How far each coefficient has to move for the same effect on the model's values. Without it the
 // fitter neither moves nor judges a coefficient that matters little beside another.
-alglib::real_1d_array scalesAt(const Residuals& residuals, const std::vector<double>& c) {
-  const size_t k = c.size();
-  std::vector<double> values(residuals.size()), gradients(residuals.size() * k), squares(k);
-  residuals.model(c.data(), residuals.points.x, {values.data(), gradients.data(), k});
-  for (size_t at = 0; at < gradients.size(); at += k)
-    for (size_t j = 0; j < k; ++j) squares[j] += gradients[at + j] * gradients[at + j];
-  for (double& square : squares) {
-    square = 1 / std::sqrt(square);
-    if (!std::isfinite(square) || square == 0) square = 1;
-  }
+alglib::real_1d_array Descent::scales() {
   alglib::real_1d_array scales;
-  scales.setcontent(static_cast<alglib::ae_int_t>(k), squares.data());
+  scales.setlength(static_cast<alglib::ae_int_t>(mBest.size()));
+  for (size_t j = 0; j < mBest.size(); ++j) {
+    const double scale = 1 / std::sqrt(product(j, j));
+    scales[static_cast<alglib::ae_int_t>(j)] = std::isfinite(scale) && scale > 0 ? scale : 1;
+  }
   return scales;
 }
 
-// One run of the fitter.
-struct Descent {
-  const Residuals& residuals;
-  alglib::minlmstate state;
-  double lastSquares = NAN;
-  int idleTrials = 0;
-
-  // At the minimum the fitter would go on trying ever shorter steps, a dozen passes over all points
-  // that change nothing. It is stopped when its trials differ by rounding alone.
-  void tryOut(const double* c, std::span<double> values) {
-    residuals.fill(c, {values.data()});
-    const double squares = dot(values, values);
-    idleTrials = std::fabs(squares - lastSquares) <= 1e-14 * squares ? idleTrials + 1 : 0;
-    lastSquares = squares;
-    if (idleTrials == 2) alglib::minlmrequesttermination(state);
-  }
-};
-
-// Levenberg and Marquardt's damped steps. Throws alglib::ap_error.
-bool descend(const Residuals& residuals, int maxSteps, std::vector<double>& c) {
-  const auto k = static_cast<alglib::ae_int_t>(c.size());
-  alglib::real_1d_array solution;
-  solution.setcontent(k, c.data());
-  Descent descent{residuals, {}};
-  alglib::minlmstate& state = descent.state;
-  alglib::minlmcreatevj(k, static_cast<alglib::ae_int_t>(residuals.size()), solution, state);
+void Descent::run(alglib::minlmstate& state, int maxSteps, double hopeless) {
+  mState = &state;
+  mHopeless = hopeless;
+  const auto k = static_cast<alglib::ae_int_t>(mBest.size());
+  alglib::real_1d_array start;
+  start.setcontent(k, mBest.data());
+  // A state takes longer to make than a few hundred points to fit.
+  if (state.x.length() == k)
+    alglib::minlmrestartfrom(state, start);
+  else
+    alglib::minlmcreatefgh(k, start, state);
   alglib::minlmsetcond(state, 0, maxSteps);
-  alglib::minlmsetscale(state, scalesAt(residuals, c));
+  alglib::minlmsetscale(state, scales());
   alglib::minlmoptimize(
       state,
-      [](const alglib::real_1d_array& at, alglib::real_1d_array& values, void* context) {
+      [](const alglib::real_1d_array& at, double& squares, void* context) {
+        squares = static_cast<Descent*>(context)->tryOut(at.getcontent());
+      },
+      // Has to be there, but isn't called.
+      [](const alglib::real_1d_array&, double&, alglib::real_1d_array&, void*) {},
+      [](const alglib::real_1d_array& at, double& squares, alglib::real_1d_array& gradient,
+         alglib::real_2d_array& hessian, void* context) {
         auto& run = *static_cast<Descent*>(context);
-        run.tryOut(at.getcontent(), {values.getcontent(), run.residuals.size()});
+        run.moveTo(at.getcontent());
+        squares = run.mProducts.back();
+        const size_t k = run.mBest.size();
+        for (size_t a = 0; a < k; ++a) {
+          gradient.getcontent()[a] = 2 * run.product(k, a);
+          for (size_t b = 0; b <= a; ++b) hessian[a][b] = hessian[b][a] = 2 * run.product(a, b);
+        }
       },
-      [](const alglib::real_1d_array& at, alglib::real_1d_array& values,
-         alglib::real_2d_array& jacobian, void* context) {
-        const auto stride = static_cast<size_t>(jacobian.getstride());
-        static_cast<Descent*>(context)->residuals.fill(at.getcontent(),
-                                                       {values.getcontent(), jacobian[0], stride});
-      },
-      nullptr, &descent);
-  alglib::minlmreport report;
-  alglib::minlmresults(state, solution, report);
-
-  const double* fitted = solution.getcontent();
-  const auto isFinite = [](double value) { return std::isfinite(value); };
-  if (report.terminationtype <= 0 || !std::all_of(fitted, fitted + k, isFinite)) return false;
-  c.assign(fitted, fitted + k);
-  return true;
+      nullptr, this);
 }
 
 // The residuals as a linear function of the coefficients around one set of them, through the
@@ -118,9 +174,9 @@ bool descend(const Residuals& residuals, int maxSteps, std::vector<double>& c) {
 // Jacobian's square, which has lost half of the digits where its columns are nearly parallel.
 class Linearization {
  public:
-  // Throws alglib::ap_error when the model isn't finite there.
   Linearization(const Residuals& residuals, const std::vector<double>& c);
 
+  // NaN when the model or a derivative isn't finite there. The rest is of no use then.
   double squares() const { return mSquares; }
 
   // Moves `c` to the linear function's minimum, and says by how much the squares should shrink.
@@ -140,45 +196,47 @@ class Linearization {
   std::vector<double> mProjected;  // the residuals in the orthonormal basis of those
   alglib::real_1d_array mSingular;
   alglib::real_2d_array mU, mVt;
-  double mSquares = 0;
+  double mSquares = NAN;
 };
 
 Linearization::Linearization(const Residuals& residuals, const std::vector<double>& c)
     : mLengths(c.size()), mProjected(c.size()) {
-  const size_t n = residuals.size(), k = c.size();
-  // The Jacobian's columns, then the residuals as one more.
-  std::vector<double> rows(n * k), columns(n * (k + 1));
-  const auto column = [&](size_t j) { return std::span(columns).subspan(j * n, n); };
-  residuals.fill(c.data(), {column(k).data(), rows.data(), k});
-  mSquares = dot(column(k), column(k));
-  for (size_t j = 0; j < k; ++j) {
-    double largest = 0;
-    for (size_t i = 0; i < n; ++i) largest = std::max(largest, std::fabs(rows[i * k + j]));
-    if (!std::isnormal(largest)) largest = 1;
-    // In two steps, or the squares of large derivatives would overflow.
-    for (size_t i = 0; i < n; ++i) column(j)[i] = rows[i * k + j] / largest;
-    const double length = std::max(std::sqrt(dot(column(j), column(j))), 1.0);
-    for (double& value : column(j)) value /= length;
-    mLengths[j] = largest * length;
-  }
-
-  // Modified Gram-Schmidt leaves a small triangle with the same singular values.
-  const auto size = static_cast<alglib::ae_int_t>(k);
-  alglib::real_2d_array triangle;
-  triangle.setcontent(size, size, std::vector<double>(k * k).data());
-  for (size_t j = 0; j < k; ++j) {
-    const std::span<const double> axis = column(j);
-    const double length = triangle[j][j] = std::sqrt(dot(axis, axis));
-    if (!std::isfinite(length)) throw alglib::ap_error("the derivatives are not finite");
-    for (size_t later = j + 1; later <= k && length > 0; ++later) {
-      const std::span<double> other = column(later);
-      const double share = dot(axis, other) / length, factor = share / length;
-      (later < k ? triangle[j][later] : mProjected[j]) = share;
-      for (size_t i = 0; i < n; ++i) other[i] -= factor * axis[i];
+  // Modified Gram-Schmidt leaves a small triangle of the Jacobian's columns and the residuals, with
+  // the same lengths and angles. Each block has the triangle of those before it on top.
+  const size_t k = c.size(), top = k + 1, stride = top + kBlock;
+  std::vector<double> columns(top * stride), triangle(top * top);
+  residuals.forEachBlock(c.data(), &columns[top], stride, [&](size_t count) {
+    const auto column = [&](size_t j) {
+      return std::span(columns).subspan(j * stride, top + count);
+    };
+    for (size_t j = 0; j <= k; ++j) std::copy_n(&triangle[j * top], top, column(j).begin());
+    for (size_t j = 0; j <= k; ++j) {
+      const std::span<const double> axis = column(j);
+      const double length = triangle[j * top + j] = std::sqrt(dot(axis, axis));
+      for (size_t later = j + 1; later <= k; ++later) {
+        const std::span<double> other = column(later);
+        const double share = length > 0 ? dot(axis, other) / length : 0;
+        const double factor = length > 0 ? share / length : 0;
+        triangle[later * top + j] = share;
+        for (size_t i = 0; i < other.size(); ++i) other[i] -= factor * axis[i];
+      }
     }
+  });
+
+  const auto size = static_cast<alglib::ae_int_t>(k);
+  alglib::real_2d_array unit;
+  unit.setlength(size, size);
+  for (size_t j = 0; j < k; ++j) {
+    const auto column = std::span<const double>(triangle).subspan(j * top, top);
+    const double length = std::sqrt(dot(column, column));
+    if (!std::isfinite(length)) return;
+    mLengths[j] = length > 0 ? length : 1;
+    for (size_t i = 0; i < k; ++i) unit[i][j] = column[i] / mLengths[j];
   }
-  if (!alglib::rmatrixsvd(triangle, size, size, 2, 2, 0, mSingular, mU, mVt))
-    throw alglib::ap_error("no singular values");
+  if (!alglib::rmatrixsvd(unit, size, size, 2, 2, 0, mSingular, mU, mVt)) return;
+  const auto projected = std::span<const double>(triangle).last(top);
+  std::copy_n(projected.begin(), k, mProjected.begin());
+  mSquares = dot(projected, projected);
 }
 
 double Linearization::step(std::vector<double>& c) const {
@@ -206,45 +264,54 @@ std::vector<double> Linearization::covariance(double variance) const {
   return result;
 }
 
-// A few undamped steps while they help, and the report for where they end.
-FitReport settle(const Residuals& residuals, std::vector<double>& c) {
-  constexpr int kMaxSteps = 8;
-  constexpr double kSmallestGain = 1e-13;
-  std::optional<Linearization> here(std::in_place, residuals, c);
-  for (int step = 0; step < kMaxSteps; ++step) {
-    std::vector<double> next = c;
-    if (!(here->step(next) > kSmallestGain * here->squares())) break;
-    if (!(residuals.squaresAt(next) < here->squares())) break;
-    c = std::move(next);
-    here.emplace(residuals, c);
-  }
-
-  const size_t n = residuals.size(), k = c.size();
-  FitReport report{std::sqrt(here->squares() / static_cast<double>(n)), {}, {}};
-  report.covariance = here->covariance(n > k ? here->squares() / static_cast<double>(n - k) : 0);
-  for (size_t j = 0; j < k; ++j)
-    report.uncertainties.push_back(std::sqrt(report.covariance[j * k + j]));
-  return report;
-}
-
 }  // namespace
 
-std::optional<double> LeastSquares::approach(const Model& model, int maxSteps,
-                                             std::vector<double>& c) const try {
+LeastSquares::LeastSquares(const Points& points)
+    : mPoints(points), mState(std::make_unique<alglib::minlmstate>()) {}
+
+LeastSquares::~LeastSquares() = default;
+
+std::optional<double> LeastSquares::approach(const Model& model, int maxSteps, double best,
+                                             std::vector<double>& c) try {
   const Residuals residuals{mPoints, model, c.size()};
-  if (!descend(residuals, maxSteps, c)) return std::nullopt;
-  return std::sqrt(residuals.squaresAt(c) / static_cast<double>(residuals.size()));
+  Descent descent(residuals, c);
+  if (!descent.canRun()) return std::nullopt;
+  const double n = static_cast<double>(residuals.size()), hopeless = 10 * best;
+  descent.run(*mState, maxSteps, hopeless * hopeless * n);
+  c = descent.best();
+  return std::sqrt(descent.squares() / n);
 } catch (const alglib::ap_error&) {
   return std::nullopt;
 }
 
 std::optional<FitReport> LeastSquares::fit(const Model& model, int maxSteps,
-                                           std::vector<double>& c) const try {
+                                           std::vector<double>& c) try {
   const Residuals residuals{mPoints, model, c.size()};
-  std::vector<double> fitted = c;
-  if (!descend(residuals, maxSteps, fitted)) return std::nullopt;
-  FitReport report = settle(residuals, fitted);
+  Descent descent(residuals, c);
+  if (!descent.canRun()) return std::nullopt;
+  descent.run(*mState, maxSteps, INFINITY);
+
+  // A few undamped steps while they help.
+  constexpr int kMaxSettlingSteps = 8;
+  constexpr double kSmallestGain = 1e-13;
+  std::vector<double> fitted = descent.best();
+  Linearization here(residuals, fitted);
+  if (!std::isfinite(here.squares())) return std::nullopt;
+  for (int step = 0; step < kMaxSettlingSteps; ++step) {
+    std::vector<double> next = fitted;
+    if (!(here.step(next) > kSmallestGain * here.squares())) break;
+    Linearization there(residuals, next);
+    if (!(there.squares() < here.squares())) break;
+    fitted = std::move(next);
+    here = std::move(there);
+  }
+
   c = std::move(fitted);
+  const size_t n = residuals.size(), k = c.size();
+  FitReport report{std::sqrt(here.squares() / static_cast<double>(n)), {}, {}};
+  report.covariance = here.covariance(n > k ? here.squares() / static_cast<double>(n - k) : 0);
+  for (size_t j = 0; j < k; ++j)
+    report.uncertainties.push_back(std::sqrt(report.covariance[j * k + j]));
   return report;
 } catch (const alglib::ap_error&) {
   return std::nullopt;

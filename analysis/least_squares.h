@@ -1,11 +1,16 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
 
 #include "analysis/points.h"
+
+namespace alglib {
+class minlmstate;
+}
 
 // The one place that runs the non-linear least-squares fitter.
 namespace qoranalysis {
@@ -13,8 +18,8 @@ namespace qoranalysis {
 // Where a model puts what it works out for a run of points.
 struct ModelOutput {
   double* values;
-  // Null when only values are wanted. The derivatives by coefficient at point i begin at
-  // gradients[i * stride].
+  // Null when only values are wanted. The derivatives by coefficient j begin at
+  // gradients[j * stride].
   double* gradients = nullptr;
   size_t stride = 0;
 };
@@ -36,21 +41,26 @@ struct FitReport {
 //
 // Both fits start from the coefficients `c` and leave the fitted ones there. Running out of steps
 // is a success. They give nothing, with `c` untouched, when the fitter gives up: the start isn't
-// finite, or the model becomes infinite on the way.
+// finite.
 class LeastSquares {
  public:
   // All values are finite, and the points outlive this object.
-  explicit LeastSquares(const Points& points) : mPoints(points) {}
+  explicit LeastSquares(const Points& points);
+  ~LeastSquares();
 
-  // For comparing start vectors: gives the root mean square of the weighted residuals.
-  std::optional<double> approach(const Model& model, int maxSteps, std::vector<double>& c) const;
+  // For comparing start vectors: gives the root mean square of the weighted residuals. `best` is
+  // the smallest one so far, or infinite: a start that is still far from it after a few steps is
+  // given up.
+  std::optional<double> approach(const Model& model, int maxSteps, double best,
+                                 std::vector<double>& c);
 
   // Approaches, then settles on the minimum also where coefficients can nearly stand in for each
   // other, and says how well the points determine them. Needs as many points as coefficients.
-  std::optional<FitReport> fit(const Model& model, int maxSteps, std::vector<double>& c) const;
+  std::optional<FitReport> fit(const Model& model, int maxSteps, std::vector<double>& c);
 
  private:
   const Points& mPoints;
+  std::unique_ptr<alglib::minlmstate> mState;  // the fitter's memory
 };
 
 }  // namespace qoranalysis

@@ -91,9 +91,8 @@ void Program::evaluate(const double* coefficients, std::span<const double> x, Mo
     std::copy_n(block(mValueSlot), count, out.values + first);
     for (size_t j = 0; out.gradients && j < mGradientSlots.size(); ++j) {
       const double* derivatives = block(mGradientSlots[j]);
-      for (size_t i = 0; i < count; ++i)
-        out.gradients[(first + i) * out.stride + j] =
-            std::isfinite(derivatives[i]) ? derivatives[i] : 0;
+      std::transform(derivatives, derivatives + count, out.gradients + j * out.stride + first,
+                     [](double value) { return std::isfinite(value) ? value : 0; });
     }
   }
 }

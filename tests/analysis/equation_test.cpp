@@ -210,7 +210,7 @@ TEST(Derivative, AgreesWithDifferencesInBothAngleUnits) {
       Program program(*root, derivatives, radians);
       Values c{0.3, 0.6, 0.9}, gradient(3);
       double value = 0;
-      program.evaluate(c.data(), Values{0.7}, {&value, gradient.data(), 3});
+      program.evaluate(c.data(), Values{0.7}, {&value, gradient.data(), 1});
       if (!(std::fabs(value) < 1e6)) continue;  // too large to see small changes in
       EXPECT_EQ(value, program.value(c.data(), 0.7));
       for (size_t i = 0; i < 3; ++i) {
