@@ -142,16 +142,6 @@ double find_max(const double* v, size_t n, size_t* index) {
   return findExtreme(v, n, index, [](double a, double b) { return a > b; });
 }
 
-bool isConstantDelta(const double* x, size_t n) {
-  if (n < 3) return true;
-  const double mean = (x[n - 1] - x[0]) / static_cast<double>(n - 1);
-  const double tolerance = std::max(1e-9, 1e-4 * std::fabs(mean));
-  const double delta = x[1] - x[0];
-  for (size_t i = 2; i < n; ++i)
-    if (!(std::fabs(delta - (x[i] - x[i - 1])) <= tolerance)) return false;
-  return true;
-}
-
 int find_num_peaks(const double* y, size_t n, double min, double max) {
   const double high = min + 0.8 * (max - min), low = min + 0.2 * (max - min);
   enum { kNeutral, kHigh, kLow } state = kNeutral;

@@ -42,10 +42,6 @@ void sort_QORPoints(double* x, double* y, size_t n, size_t* order = nullptr);
 double find_min(const double* v, size_t n, size_t* index = nullptr);
 double find_max(const double* v, size_t n, size_t* index = nullptr);
 
-// True when the x values are evenly spaced, but for what rounding does to large ones such as times
-// since 1970.
-bool isConstantDelta(const double* x, size_t n);
-
 // How often y swings between the top and the bottom fifth of [min, max]: twice for each period.
 int find_num_peaks(const double* y, size_t n, double min, double max);
 

@@ -1,8 +1,12 @@
 #include "analysis/start_values.h"
 
+#include <libalglib/fasttransforms.h>
+
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <numbers>
+#include <numeric>
 
 #include "analysis/curve_fit.h"
 #include "analysis/numeric.h"
@@ -95,22 +99,6 @@ StartVectors log_xtra(PointsView points, double unit) {
   return found;
 }
 
-// Replaces sorted points by as many at even distances on the lines between them. A long
-// gap gets the level `middle` instead: a line across it would look like a slow wave.
-void spaceEvenly(std::vector<double>& x, std::vector<double>& y, double middle) {
-  constexpr double kLongGap = 8;  // steps; chance alone seldom leaves more
-  const std::vector<double> fromX = x, fromY = y;
-  const double step = (x.back() - x.front()) / static_cast<double>(x.size() - 1);
-  size_t next = 1;
-  for (size_t i = 1; i + 1 < x.size(); ++i) {
-    x[i] = fromX[0] + static_cast<double>(i) * step;
-    while (next + 1 < fromX.size() && fromX[next] < x[i]) ++next;
-    const double width = fromX[next] - fromX[next - 1];
-    const double part = width > 0 ? (x[i] - fromX[next - 1]) / width : 0;
-    y[i] = width > kLongGap * step ? middle : std::lerp(fromY[next - 1], fromY[next], part);
-  }
-}
-
 // A bell from its highest point and the first one at half its height. `sign` is -1 for a dip.
 std::vector<double> bellFrom(PointsView points, double sign) {
   const std::vector<double> y = mapped(points.y, [sign](double value) { return sign * value; });
@@ -125,6 +113,53 @@ std::vector<double> bellFrom(PointsView points, double sign) {
 }
 
 }  // namespace
+
+// What the best wave of a frequency is follows from the sums of its sines and cosines over the
+// points. One transform has those sums for all frequencies.
+Wave strongestWave(PointsView points) {
+  const size_t n = points.x.size(), length = 4 * std::bit_ceil(n);
+  const auto [first, last] = std::ranges::minmax(points.x);
+  const auto [low, high] = std::ranges::minmax(points.y);
+  const double count = static_cast<double>(n), step = (last - first) / (count - 1);
+  const double mean = std::reduce(points.y.begin(), points.y.end()) / count, height = high - low;
+  Wave best{0, 0, 0, mean};
+  if (!std::isnormal(step) || !std::isnormal(height)) return best;
+
+  // Each point stands at the nearest of n places, y as the real part and 1 as the imaginary one.
+  alglib::complex_1d_array spectrum;
+  spectrum.setlength(static_cast<alglib::ae_int_t>(length));
+  alglib::complex* bins = spectrum.getcontent();
+  std::fill_n(bins, length, alglib::complex(0, 0));
+  for (size_t i = 0; i < n; ++i)
+    bins[std::lround((points.x[i] - first) / step)] +=
+        alglib::complex((points.y[i] - mean) / height, 1);
+  alglib::fftc1d(spectrum);
+
+  double bestGain = 0;
+  for (size_t k = 1; k < length / 2; ++k) {
+    const alglib::complex &here = bins[k], &mirrored = bins[length - k];
+    const alglib::complex &twice = bins[2 * k], &twiceMirrored = bins[length - 2 * k];
+    const double yCos = (here.x + mirrored.x) / 2, ySin = (mirrored.y - here.y) / 2;
+    const double cos = (here.y + mirrored.y) / 2, sin = (here.x - mirrored.x) / 2;
+    const double cos2 = (twice.y + twiceMirrored.y) / 2, sin2 = (twice.x - twiceMirrored.x) / 2;
+    // Of squares and products, for waves without their means.
+    const double cosCos = (count + cos2) / 2 - cos * cos / count;
+    const double sinSin = (count - cos2) / 2 - sin * sin / count;
+    const double cosSin = sin2 / 2 - cos * sin / count;
+    const double determinant = cosCos * sinSin - cosSin * cosSin;
+    if (!(determinant > 1e-4 * count * count)) continue;  // the points tell no wave from a constant
+    const double a = (yCos * sinSin - ySin * cosSin) / determinant;
+    const double b = (ySin * cosCos - yCos * cosSin) / determinant;
+    const double gain = a * yCos + b * ySin;
+    if (!(gain > bestGain)) continue;
+    bestGain = gain;
+    const double frequency =
+        2 * kPi * static_cast<double>(k) / (static_cast<double>(length) * step);
+    best = {height * std::hypot(a, b), frequency, std::atan2(a, b) - frequency * first,
+            mean - height * (a * cos + b * sin) / count};
+  }
+  return best;
+}
 
 StartVectors power_xtra(PointsView points) {
   const LineFit line =
@@ -158,23 +193,24 @@ StartVectors base10_log_xtra(PointsView points) {
   return log_xtra(points, kLn10);
 }
 
-StartVectors sine_cosine_xtra(PointsView points) {
+StartVectors sine_xtra(PointsView points) {
   std::vector<double> x(points.x.begin(), points.x.end()), y(points.y.begin(), points.y.end());
   const size_t n = x.size();
   sort_QORPoints(x.data(), y.data(), n);
+  const double span = x.back() - x.front();
   const double low = find_min(y.data(), n), high = find_max(y.data(), n);
   const int swings = find_num_peaks(y.data(), n, low, high);
-  const double span = x.back() - x.front();
-  std::vector<double> frequencies{swings / span * kPi,
-                                  (swings >= 3 ? swings - 2 : swings - 1) / span * kPi};
-  if (!isConstantDelta(x.data(), n)) spaceEvenly(x, y, (low + high) / 2);
-  QORAnalysis_FFTInput input = QORAnalysis_initFFTInput(x.data(), y.data(), n, nullptr, nullptr);
-  input.isSorted = true;
-  const QORAnalysis_FFTResult spectrum = QORAnalysis_fft(&input, false);
-  if (spectrum.status == 0) frequencies.push_back(2 * kPi * spectrum.peakFrequency);
-  StartVectors vectors;
-  for (const double frequency : frequencies)
-    vectors.push_back({(high - low) / 2, frequency, 0, (low + high) / 2});
+  const Wave wave = strongestWave(points);
+  if (wave.frequency == 0) return {};
+  StartVectors vectors{{wave.amplitude, wave.frequency, wave.phase, wave.offset}};
+  for (const int halfCycles : {swings, swings >= 3 ? swings - 2 : swings - 1})
+    vectors.push_back({(high - low) / 2, halfCycles * kPi / span, 0, (low + high) / 2});
+  return vectors;
+}
+
+StartVectors cosine_xtra(PointsView points) {
+  StartVectors vectors = sine_xtra(points);
+  for (std::vector<double>& vector : vectors) vector[2] -= kPi / 2;
   return vectors;
 }
 
@@ -203,11 +239,17 @@ StartVectors damped_harmonic_xtra(PointsView points) {
     x.push_back(points.x[i]);
     envelope.push_back((points.y[i] - offset) / swing);
   }
+  StartVectors vectors;
   const CurveFit decay =
       lm_curve_fit(QORANALYSIS_FIT_NATURAL_EXPONENT, {x, envelope}, {}, nullptr, 0);
-  const double amplitude = decay.status == 0 ? decay.coefficients[0] : 1;
-  const double rate = decay.status == 0 ? decay.coefficients[2] : 1;
-  return {{amplitude, rate, frequency, phase, offset}};
+  if (decay.status == 0)
+    vectors.push_back({decay.coefficients[0], decay.coefficients[2], frequency, phase, offset});
+  // Near the sine's zeros the envelope is mostly noise, and may hide how little or how much the
+  // swings fade.
+  const auto [first, last] = std::ranges::minmax(points.x);
+  for (const double fading : {0.0, 2.0, 5.0})
+    vectors.push_back({sine.coefficients[0], fading / (last - first), frequency, phase, offset});
+  return vectors;
 }
 
 }  // namespace qoranalysis

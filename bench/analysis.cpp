@@ -122,7 +122,7 @@ const Case kCases[] = {
        g[0] = std::sin(angle), g[1] = c[0] * x[0] * cosine, g[2] = c[0] * cosine, g[3] = 1;
        f = c[0] * g[0] + c[3];
      },
-     qoranalysis::sine_cosine_xtra},
+     qoranalysis::sine_xtra},
     {"A*exp(-(x-B)^2/(2*C^2))+D",
      QORANALYSIS_FIT_GAUSSIAN,
      100,
