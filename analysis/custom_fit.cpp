@@ -8,18 +8,48 @@
 namespace qoranalysis {
 namespace {
 
-constexpr int kSteps = 10;  // of a short run
+constexpr int kSteps = 30;  // of a short run
 
 double rangeOf(const std::vector<double>& values) {
   return find_max(values.data(), values.size()) - find_min(values.data(), values.size());
 }
 
-// Whether an error is smaller than the best so far (NaN for none). One that is smaller by rounding
-// alone is not: the earlier fit is nearer to what the user gave, or simpler.
+// Whether an error is smaller than the best so far (infinite for none). One that is smaller by
+// rounding alone is not: the earlier fit is nearer to what the user gave, or simpler.
 bool improves(double error, double best, const Points& points) {
   const double rounding = std::max(1e-9 * rangeOf(points.y), 1e-6 * best);
   return std::isfinite(error) && !(error >= best - rounding);
 }
+
+// Tells a curve from others that run through the same points. Evenly spaced ones lie on many sines,
+// of which all but the slowest run up and down between any two of them.
+class Calmness {
+ public:
+  explicit Calmness(const std::vector<double>& x) {
+    std::vector<double> sorted = x;
+    std::ranges::sort(sorted);
+    for (size_t i = 0; i < sorted.size(); ++i) {
+      if (i > 0) mX.push_back(std::lerp(sorted[i - 1], sorted[i], kPart));
+      mX.push_back(sorted[i]);
+    }
+  }
+
+  // The sum of a curve's distances from the straight lines between the points.
+  double unrest(const Model& model, const std::vector<double>& c) const {
+    std::vector<double> y(mX.size());
+    model(c.data(), mX, {y.data()});
+    double sum = 0;
+    for (size_t i = 1; i < y.size(); i += 2)
+      sum += std::fabs(y[i] - std::lerp(y[i - 1], y[i + 1], kPart));
+    return sum;
+  }
+
+ private:
+  // Not the middle, where every other one of those sines meets the slowest.
+  static constexpr double kPart = 0.382;
+
+  std::vector<double> mX;  // the points, and a place between each two of them
+};
 
 // The model as one of a single coefficient, while the others are held.
 Model withOneFree(const Model& model, std::vector<double> all, size_t free) {
@@ -32,21 +62,49 @@ Model withOneFree(const Model& model, std::vector<double> all, size_t free) {
   };
 }
 
+// Tries the frequency of the points in the place of each coefficient, as an equation may have it:
+// in angles, in cycles, or as a period. The others follow from rough values once that one is right.
+template <class TryStart>
+void forEachWaveStart(size_t k, const Points& points, double fullTurn, const TryStart& tryStart) {
+  const double cycles = strongestWave({points.x, points.y}).frequency / (2 * kPi);
+  if (cycles == 0) return;
+  const double xRange = rangeOf(points.x), yRange = rangeOf(points.y);
+  for (const double frequency : {fullTurn * cycles, cycles, 1 / cycles}) {
+    for (const double other : {yRange / 2, xRange, 1 / xRange}) {
+      for (size_t j = 0; j < k; ++j) {
+        std::vector<double> start(k, other);
+        start[j] = frequency;
+        tryStart(start, kSteps);
+      }
+    }
+  }
+}
+
 // The best coefficients that short runs find.
 std::vector<double> search(const Points& points, const Model& model,
-                           const std::vector<double>& given) {
+                           const std::vector<double>& given, double fullTurn) {
   LeastSquares fitter(points);
   std::vector<double> best = given;
-  double bestError = NAN;
+  double bestError = INFINITY, bestUnrest = INFINITY;
+  const Calmness calmness(points.x);
   const auto getsBetter = [&](const Model& tried, int maxSteps, std::vector<double>& c) {
-    const double error = fitter.approach(tried, maxSteps, INFINITY, c).value_or(NAN);
-    if (!improves(error, bestError, points)) return false;
+    const double error = fitter.approach(tried, maxSteps, INFINITY, c).value_or(INFINITY);
+    const double little = std::max(1e-6 * rangeOf(points.y), 0.01 * bestError);
+    if (error > bestError + little) return false;
+    const double unrest = calmness.unrest(tried, c);
+    const bool isAsGood = error > bestError - little;
+    if (isAsGood && unrest > 2 * bestUnrest) return false;
+    const bool isCalmer = isAsGood && 2 * unrest < bestUnrest;
+    if (!isCalmer && !improves(error, bestError, points)) return false;
     bestError = error;
+    bestUnrest = unrest;
     return true;
   };
-  forEachStart(given, points, [&](std::vector<double>& start, int maxSteps) {
+  const auto tryStart = [&](std::vector<double>& start, int maxSteps) {
     if (getsBetter(model, maxSteps, start)) best = start;
-  });
+  };
+  forEachWaveStart(given.size(), points, fullTurn, tryStart);
+  forEachStart(given, points, tryStart);
   if (best.size() < 2 || !(bestError > 0.001)) return best;
   for (size_t j = 0; j < best.size(); ++j) {
     std::vector<double> alone{best[j]};
@@ -111,7 +169,7 @@ void forEachStart(const std::vector<double>& given, const Points& points,
 }
 
 CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
-                        size_t k, const Model& model) {
+                        size_t k, const Model& model, double fullTurn) {
   const Points usable = usablePoints(points, w, [](double) { return true; });
   const size_t n = usable.x.size();
   if (n < k) return {QORANALYSIS_ERR_TOO_FEW_POINTS, 0, {}, {}};
@@ -120,7 +178,7 @@ CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const doub
   const int maxSteps = static_cast<int>(std::clamp<size_t>(500'000 / n, 50, 2000));
   LeastSquares fitter(usable);
   std::vector<double> c = guesses ? std::vector(guesses, guesses + k) : std::vector(k, 1.0);
-  std::vector<double> found = search(sample(usable), model, c);
+  std::vector<double> found = search(sample(usable), model, c, fullTurn);
   std::optional<FitReport> report = guesses ? fitter.fit(model, maxSteps, c) : std::nullopt;
   std::optional<FitReport> rival = fitter.fit(model, maxSteps, found);
   if (rival && (!report || improves(rival->rms, report->rms, usable))) {

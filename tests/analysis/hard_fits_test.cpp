@@ -108,6 +108,22 @@ TEST(HardFits, EndAtTheOptimumOrSayThatTheyCannot) {
   }
 }
 
+// Evenly spaced points lie on many sines. All but one run up and down between any two of them.
+TEST(HardFits, TypedSinesSwingNoFasterThanTheirPoints) {
+  for (const char* equation : {"A*sin(B*x+C)+D", "A*sin(2*pi*B*x+C)+D", "A*sin(2*pi*x/T+C)+D"}) {
+    const size_t handle = QORAnalysis_parseEquation(equation, "x", false).handle;
+    for (const double frequency : {0.1, 0.2, 0.4, 0.6, 1.0}) {
+      const auto truth = [&](double x) { return 2 * std::sin(frequency * x + 1) + 5; };
+      const Values x = Steps(0, 0.5, 150);
+      const auto fit = Fit({"", equation, kTyped, x, truth, 0.01, {}, {}});
+      const double between =
+          QORAnalysis_custom_eval(fit.coefficients, 4, handle, true, false, 30.19);
+      EXPECT_NEAR(between, truth(30.19), 0.02) << equation << ", " << frequency;
+    }
+    QORAnalysis_releaseHandle(handle);
+  }
+}
+
 // The built-in polynomial is fitted from the first year on, where its powers are far from parallel.
 TEST(HardFits, ATypedCubicOverYearsIsAsUncertainAsTheBuiltInOne) {
   const Values years = Steps(1990, 1, 31);
