@@ -456,6 +456,9 @@ double LongestTime(const std::string& method) {
 
 // QOR_SWEEP=OlderUsb/Lost/12/ plays that scenario alone, and OlderUsb/ all of that kind.
 TEST(Sweep, ADeviceIsRightOrItsFailureIsToldWhateverMessageComesToHarm) {
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+  GTEST_SKIP() << "The clock flies too fast for a build that is many times slower.";
+#endif
   const char* const chosen = std::getenv("QOR_SWEEP");
   for (const Kind& kind : kKinds) {
     if (chosen && !std::string(chosen).starts_with(kind.name)) continue;
