@@ -2,9 +2,10 @@
 // same start vectors with models written by hand, and the bare transform of the same padded length.
 // And the JSON text of a large fit against the fit.
 //
-// Prints the time for a point, then the ratio. Aims: built-in models at most 0.6 at 200 points and
-// 0.35 at 100,000, typed equations at most 0.8, spectra within 1.2 times, reading the JSON text
-// within 1 time of the fit.
+// Prints the time for a point, then the ratio. Aims: built-in models at most 0.5 at 300 points and
+// 0.2 at 100,000, typed equations at most 0.5, spectra within 1.2 times, reading the JSON text
+// within 1 time of the fit. The damped harmonic's start vectors come from two more fits, which only
+// our side has to do.
 
 #include <libalglib/fasttransforms.h>
 #include <libalglib/interpolation.h>
@@ -123,6 +124,20 @@ const Case kCases[] = {
        f = c[0] * g[0] + c[3];
      },
      qoranalysis::sine_xtra},
+    {"A*exp(-Bx)*sin(Cx+D)+E",
+     QORANALYSIS_FIT_DAMPED_HARMONIC,
+     100,
+     {3, 0.2, 4, 1, 2},
+     [](auto& c, auto& x, double& f, void*) {
+       f = c[0] * std::exp(-c[1] * x[0]) * std::sin(c[2] * x[0] + c[3]) + c[4];
+     },
+     [](auto& c, auto& x, double& f, auto& g, void*) {
+       const double decay = std::exp(-c[1] * x[0]), angle = c[2] * x[0] + c[3];
+       g[0] = decay * std::sin(angle), g[1] = -x[0] * c[0] * g[0], g[4] = 1;
+       g[3] = c[0] * decay * std::cos(angle), g[2] = x[0] * g[3];
+       f = c[0] * g[0] + c[4];
+     },
+     qoranalysis::damped_harmonic_xtra},
     {"A*exp(-(x-B)^2/(2*C^2))+D",
      QORANALYSIS_FIT_GAUSSIAN,
      100,
@@ -205,7 +220,8 @@ int RoundsFor(const Values& x) {
 void CompareBuiltIn(const Case& model, Values x, Values y) {
   const bool shifted = model.type == QORANALYSIS_FIT_SINE ||
                        model.type == QORANALYSIS_FIT_QUADRATIC ||
-                       model.type == QORANALYSIS_FIT_NATURAL_EXPONENT;
+                       model.type == QORANALYSIS_FIT_NATURAL_EXPONENT ||
+                       model.type == QORANALYSIS_FIT_DAMPED_HARMONIC;
   Values fittedX = x;
   if (shifted)
     for (double& value : fittedX) value -= x[0];
@@ -324,7 +340,7 @@ void CompareJson(const Case& model, size_t count) {
 }  // namespace
 
 int main() {
-  for (const size_t count : {200, 100000}) {
+  for (const size_t count : {300, 100000}) {
     std::printf("%zu points\n", count);
     const Values x = Sequence(count, 2, 12);
     for (const Case& model : kCases)
@@ -332,7 +348,7 @@ int main() {
     const std::pair<int, const char*> typed[] = {{2, "A*x^B"},
                                                  {5, "A*exp(-B*x)+C"},
                                                  {7, "A*sin(B*x+C)+D"},
-                                                 {8, "A*exp(-(x-B)^2/(2*C^2))+D"}};
+                                                 {9, "A*exp(-(x-B)^2/(2*C^2))+D"}};
     for (const auto& [row, equation] : typed)
       CompareTyped(kCases[row], equation, x, Noisy(kCases[row], x));
   }
