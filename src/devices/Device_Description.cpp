@@ -9,11 +9,15 @@
 #include "src/devices/DeviceChild.h"
 #include "src/devices/DeviceHost.h"
 #include "src/devices/DeviceInterface.h"
+#include "src/platform/Mutex.h"
 
 namespace qor {
 namespace {
 
+// One at a time: the C library looks the time zone up anew with every call.
 std::time_t ToEpoch(std::tm date) {
+  static Mutex& mutex = *new Mutex();
+  MutexLock lock(mutex);
   return std::mktime(&date);
 }
 
