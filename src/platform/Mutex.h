@@ -18,7 +18,6 @@
 #define CAPABILITY(x) QOR_THREAD_ANNOTATION(capability(x))
 #define SCOPED_CAPABILITY QOR_THREAD_ANNOTATION(scoped_lockable)
 #define GUARDED_BY(x) QOR_THREAD_ANNOTATION(guarded_by(x))
-#define PT_GUARDED_BY(x) QOR_THREAD_ANNOTATION(pt_guarded_by(x))
 #define REQUIRES(...) QOR_THREAD_ANNOTATION(requires_capability(__VA_ARGS__))
 #define REQUIRES_SHARED(...) QOR_THREAD_ANNOTATION(requires_shared_capability(__VA_ARGS__))
 #define ACQUIRE(...) QOR_THREAD_ANNOTATION(acquire_capability(__VA_ARGS__))
