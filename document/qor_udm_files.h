@@ -132,7 +132,7 @@ using MtarSeek = int (*)(MtarArchive*, uint32_t offset);
 using MtarClose = int (*)(MtarArchive*);
 
 // An open archive, used by one thread at a time. Start with a zeroed one; null callbacks become
-// the standard stream functions when it is opened.
+// the standard stream functions when it is opened. Programs declare it by these nine fields.
 struct MtarArchive {
   MtarOpen open = nullptr;
   MtarRead read = nullptr;
@@ -143,7 +143,6 @@ struct MtarArchive {
   uint32_t position = 0;
   uint32_t remaining_data = 0;  // of the member being read or written
   uint32_t last_header = 0;
-  uint64_t length = 0;  // of the file when it was opened for reading; 0 where it isn't known
 };
 
 enum MtarType : uint32_t { MTAR_TREG = '0', MTAR_TDIR = '5' };
@@ -187,7 +186,9 @@ int mtar_finalize(MtarArchive* archive);
 const char* mtar_strerror(int error);
 
 // The callbacks that every archive of the library starts with from now on; null ones mean the
-// standard stream functions. Call it before documents are used.
+// standard stream functions. Call it before documents are used. With callbacks of its own a program
+// also answers for what a failed save leaves: the target is opened with the path that the save was
+// given, once all that belongs into it has been read, and is written over.
 void qor_udm_setup_mtar_io(MtarOpen open, MtarRead read, MtarWrite write, MtarSeek seek,
                            MtarClose close);
 

@@ -192,20 +192,55 @@ void plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* o
   }
 }
 
-int write_archive(const std::string& path, const SavePlan& plan, MtarArchive* old_archive,
-                  std::string_view xml) {
+bool write_members(const SavePlan& plan, MtarArchive* old_archive, std::string_view xml,
+                   MtarArchive* archive) {
+  const uint32_t size = static_cast<uint32_t>(xml.size());
+  return write_parts(plan.parts, old_archive, archive) == MTAR_ESUCCESS &&
+         mtar_write_file_header(archive, kDocumentMember, size) == MTAR_ESUCCESS &&
+         mtar_write_data(archive, xml.data(), size) == MTAR_ESUCCESS &&
+         mtar_finalize(archive) == MTAR_ESUCCESS;
+}
+
+// Opens an archive at the path, and closes it when `write(archive)` has filled it.
+template <class Write>
+bool write_archive(const std::string& path, Write write) {
   OpenArchive archive(path, "w");
   if (archive.Error() != MTAR_ESUCCESS) {
     UDM_LOG(kLogError, "mtar_open() failed");
-    return archive.Error();
+    return false;
   }
-  const uint32_t size = static_cast<uint32_t>(xml.size());
-  int error = write_parts(plan.parts, old_archive, &archive);
-  if (error == MTAR_ESUCCESS) error = mtar_write_file_header(&archive, kDocumentMember, size);
-  if (error == MTAR_ESUCCESS) error = mtar_write_data(&archive, xml.data(), size);
-  if (error == MTAR_ESUCCESS) error = mtar_finalize(&archive);
-  const int close_error = archive.Close();
-  return error != MTAR_ESUCCESS ? error : close_error;
+  const bool written = write(&archive);
+  return archive.Close() == MTAR_ESUCCESS && written;
+}
+
+bool replace_archive(const std::string& target, const SavePlan& plan, OpenArchive* old_archive,
+                     std::string_view xml) {
+  qor::FileReplacement replacement(target);
+  return replacement.IsReady() &&
+         write_archive(replacement.WritingPath(),
+                       [&](MtarArchive* archive) {
+                         return write_members(plan, old_archive, xml, archive);
+                       }) &&
+         replacement.Commit();
+}
+
+// A program's own output knows no place beside the target. So everything is gathered in memory
+// before the target, which may be the old archive, is opened.
+bool overwrite_archive(const std::string& target, const SavePlan& plan, OpenArchive* old_archive,
+                       std::string_view xml) {
+  std::string bytes;
+  bytes.reserve(plan.length);
+  MtarArchive gathered;
+  gathered.stream = &bytes;
+  gathered.write = [](MtarArchive* self, const void* piece, uint32_t size) -> int {
+    static_cast<std::string*>(self->stream)->append(static_cast<const char*>(piece), size);
+    return MTAR_ESUCCESS;
+  };
+  if (!write_members(plan, old_archive, xml, &gathered)) return false;
+  old_archive->Close();
+  return write_archive(target, [&](MtarArchive* archive) {
+    return archive->write(archive, bytes.data(), gathered.position) == MTAR_ESUCCESS;
+  });
 }
 
 // The attachment as it was when the save began; the end when it was replaced meanwhile and is still
@@ -251,18 +286,17 @@ bool save_archive(QorUdmDocument& document, const std::string& target, std::stri
   SavePlan plan = {.length = archive_member_length(xml.size()) + 2 * archive_member_length(0)};
   OpenArchive old_archive(old_path, "r");
   plan_parts(attachments, &old_archive, &plan);
+  const bool has_own_io = has_own_archive_io();
   uint64_t target_size = 0;
-  if (plan.out_of_reach && (target == old_path || qor::GetFileSize(target, &target_size))) {
+  if (plan.out_of_reach &&
+      (has_own_io || target == old_path || qor::GetFileSize(target, &target_size))) {
     return false;
   }
   if (plan.length > std::numeric_limits<uint32_t>::max()) {
     UDM_LOG(kLogError, "an archive cannot hold 4 GiB or more");
     return false;
   }
-  qor::FileReplacement replacement(target);
-  if (!replacement.IsReady() ||
-      write_archive(replacement.WritingPath(), plan, &old_archive, xml) != MTAR_ESUCCESS ||
-      !replacement.Commit()) {
+  if (!(has_own_io ? overwrite_archive : replace_archive)(target, plan, &old_archive, xml)) {
     UDM_LOG(kLogError, "mtar write failed");
     return false;
   }

@@ -52,11 +52,6 @@ int file_open(MtarArchive* archive, const char* path, const char* mode) {
   std::FILE* file = std::fopen(path, mode);
   if (file == nullptr) return MTAR_EOPENFAIL;
   archive->stream = file;
-  if (mode[0] == 'r') {
-    std::fseek(file, 0, SEEK_END);
-    archive->length = static_cast<uint64_t>(std::max(0L, std::ftell(file)));
-    std::rewind(file);
-  }
   return MTAR_ESUCCESS;
 }
 
@@ -75,6 +70,15 @@ int file_seek(MtarArchive* archive, uint32_t offset) {
 int file_close(MtarArchive* archive) {
   // What was still buffered may not fit on the disk: that is a failed write, not a detail.
   return std::fclose(Stream(archive)) == 0 ? MTAR_ESUCCESS : MTAR_EWRITEFAIL;
+}
+
+// The file's length, and a limit that nothing reaches where it isn't known. Moves the place in the
+// file.
+uint64_t Length(MtarArchive* archive) {
+  constexpr uint64_t kUnknown = std::numeric_limits<uint64_t>::max();
+  if (archive->open != file_open || std::fseek(Stream(archive), 0, SEEK_END) != 0) return kUnknown;
+  const long length = std::ftell(Stream(archive));
+  return length < 0 ? kUnknown : static_cast<uint64_t>(length);
 }
 
 using Block = std::array<char, kBlock>;
@@ -127,8 +131,6 @@ int Advance(MtarArchive* archive, uint32_t size) {
 
 int Write(MtarArchive* archive, const void* bytes, uint32_t size) {
   if (const int error = Advance(archive, size)) return error;
-  if (archive->length != 0)
-    archive->length = std::max<uint64_t>(archive->length, archive->position);
   return archive->write(archive, bytes, size);
 }
 
@@ -247,6 +249,7 @@ int mtar_read_header(MtarArchive* archive, MtarHeader* header) {
   if (std::string_view(&block[kOwnerName.offset], kOwnerMark.size()) != kOwnerMark) {
     return MTAR_EFOREIGN;
   }
+  const uint64_t length = Length(archive);
   if (const int error = mtar_seek(archive, archive->last_header)) return error;
   if (ReadOctal(block, kChecksum) != Checksum(block)) return MTAR_EBADCHKSUM;
 
@@ -256,7 +259,7 @@ int mtar_read_header(MtarArchive* archive, MtarHeader* header) {
   const auto time = ReadOctal(block, kTime);
   if (!mode || !owner || !size || !time) return MTAR_EFAILURE;
   const uint64_t end = uint64_t{archive->position} + kBlock + *size;
-  if (archive->length != 0 && end > archive->length) return MTAR_EREADFAIL;
+  if (end > length) return MTAR_EREADFAIL;
 
   *header = {.mode = *mode, .owner = *owner, .size = *size, .mtime = *time};
   header->type = static_cast<unsigned char>(block[kType.offset]);
@@ -336,6 +339,12 @@ int mtar_finalize(MtarArchive* archive) {
 }
 
 namespace udm {
+
+bool has_own_archive_io() {
+  const Callbacks& own = mtar_callbacks;
+  return own.open != nullptr || own.read != nullptr || own.write != nullptr ||
+         own.seek != nullptr || own.close != nullptr;
+}
 
 uint64_t archive_member_length(uint64_t size) {
   return kBlock + (size + kBlock - 1) / kBlock * kBlock;

@@ -16,6 +16,9 @@ void qor_udm_mtar_init(MtarArchive* archive);
 
 namespace udm {
 
+// Whether a program has put its own input or output below the archives.
+bool has_own_archive_io();
+
 // A plain file that closes itself.
 struct FileCloser {
   void operator()(std::FILE* file) const { std::fclose(file); }

@@ -10,6 +10,9 @@ namespace {
 
 using std::string_literals::operator""s;
 
+// Programs declare it by its nine fields.
+static_assert(sizeof(MtarArchive) == 6 * sizeof(void*) + 16);
+
 std::string Archive(const TemporaryFolder& folder, const std::string& name, size_t size) {
   const std::string path = folder / "test.xmbl";
   MtarArchive archive;

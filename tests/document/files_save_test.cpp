@@ -8,6 +8,7 @@
 #include <chrono>
 #include <cmath>
 #include <filesystem>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -154,6 +155,78 @@ TEST(Attachments, TravelWithTheDocument) {
     EXPECT_FALSE(qor_udm_document_export(opened, b.c_str(), &options));
   }
   EXPECT_EQ(Attachment(opened, "note"), "text");
+}
+
+// Files in memory below every archive, as a program's own input and output.
+class FilesInMemory {
+ public:
+  FilesInMemory() { qor_udm_setup_mtar_io(Open, Read, Write, Seek, Close); }
+  ~FilesInMemory() {
+    qor_udm_setup_mtar_io(nullptr, nullptr, nullptr, nullptr, nullptr);
+    Files().clear();
+  }
+
+  static std::map<std::string, std::string>& Files() {
+    static std::map<std::string, std::string> files;
+    return files;
+  }
+
+ private:
+  struct Stream {
+    std::string& bytes;
+    size_t place = 0;
+  };
+  static Stream& Of(MtarArchive* archive) { return *static_cast<Stream*>(archive->stream); }
+
+  static int Open(MtarArchive* archive, const char* path, const char* mode) {
+    if (mode[0] == 'r' && !Files().contains(path)) return MTAR_EOPENFAIL;
+    archive->stream = new Stream{Files()[path]};
+    if (mode[0] == 'w') Of(archive).bytes.clear();
+    return MTAR_ESUCCESS;
+  }
+  static int Read(MtarArchive* archive, void* buffer, uint32_t size) {
+    Stream& stream = Of(archive);
+    if (stream.place + size > stream.bytes.size()) return MTAR_EREADFAIL;
+    stream.place += stream.bytes.copy(static_cast<char*>(buffer), size, stream.place);
+    return MTAR_ESUCCESS;
+  }
+  static int Write(MtarArchive* archive, const void* bytes, uint32_t size) {
+    Stream& stream = Of(archive);
+    stream.bytes.replace(stream.place, size, static_cast<const char*>(bytes), size);
+    stream.place += size;
+    return MTAR_ESUCCESS;
+  }
+  static int Seek(MtarArchive* archive, uint32_t offset) {
+    Of(archive).place = offset;
+    return MTAR_ESUCCESS;
+  }
+  static int Close(MtarArchive* archive) {
+    delete &Of(archive);
+    return MTAR_ESUCCESS;
+  }
+};
+
+TEST(Save, GoesThroughAProgramsOwnOutput) {
+  const TemporaryFolder folder;
+  const std::string path = folder.Write("run.xmbl", "somebody's file");
+  const FilesInMemory memory;
+  const OwnedDocument document(NewDocument(path, true));
+  ASSERT_TRUE(Attach(document, "movie", "a film"));
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  AddColumn(document, {1, 2});
+  ASSERT_TRUE(qor_udm_document_write(document, nullptr));
+  EXPECT_EQ(TemporaryFolder::Read(path), "somebody's file");
+  ASSERT_EQ(FilesInMemory::Files().size(), 1u);
+
+  const OwnedDocument opened(qor_udm_document_open(path.c_str()));
+  ASSERT_NE(opened, 0u);
+  EXPECT_EQ(qor_udm_datacell_count(opened, FirstColumn(opened)), 2u);
+  EXPECT_EQ(Attachment(opened, "movie"), "a film");
+
+  // What an unreadable archive may still hold isn't written over.
+  FilesInMemory::Files()[path].resize(100);
+  EXPECT_FALSE(qor_udm_document_write(document, nullptr));
+  EXPECT_EQ(FilesInMemory::Files()[path].size(), 100u);
 }
 
 TEST(Attachments, KeepTheirOldFormWhenTheSourceIsGone) {
