@@ -208,15 +208,16 @@ enum JsonTokenType : uint32_t {
 };
 
 // One piece of a JSON text. The tokens of a text lie in an array in the order of the text, so the
-// tokens below an object or array follow it directly.
+// tokens below an object or array follow it directly. A program may build them itself.
 struct JsonToken {
   uint32_t type;
   uint32_t start;  // where the token's text starts and ends; the quotes of a string don't count
   uint32_t end;
   uint32_t size;          // members, elements, or 1 for a member's key
-  uint32_t subtree_size;  // tokens from this one on that belong to it, itself included
+  uint32_t subtree_size;  // what token_real_size answers; 0 where it hasn't been counted
 };
 
+// How many tokens belong to an object or array, itself included; 1 for any other.
 uint32_t token_real_size(const JsonToken* token);
 
 // Look into objects and arrays. What isn't there gives null, NaN, 0 or false; what is of the wrong

@@ -110,6 +110,17 @@ int tokenize_json(std::string_view text, std::vector<JsonToken>* tokens) {
   return count;
 }
 
+uint32_t json_extent(const JsonToken* token) {
+  uint32_t extent = 0;
+  for (uint64_t open = 1; open > 0; --open) {
+    const JsonToken& next = token[extent];
+    const bool is_counted = !is_scalar(&next) && next.subtree_size != 0;
+    extent += is_counted ? next.subtree_size : 1;
+    if (!is_counted) open += next.size;
+  }
+  return extent;
+}
+
 std::string decode_json_string(std::string_view text) {
   std::string decoded;
   const auto read_unit = [&](size_t at) {
@@ -146,7 +157,8 @@ std::string decode_json_string(std::string_view text) {
 using namespace udm;
 
 uint32_t token_real_size(const JsonToken* token) {
-  return token != nullptr ? token->subtree_size : 0;
+  if (token == nullptr) return 0;
+  return is_scalar(token) ? 1 : json_extent(token);
 }
 
 const JsonToken* json_object_property(const char* text, const JsonToken* object, const char* name) {

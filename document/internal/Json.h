@@ -15,17 +15,20 @@ namespace udm {
 // negative number for a text that is no JSON. Brackets may be nested 128 deep.
 int tokenize_json(std::string_view text, std::vector<JsonToken>* tokens);
 
+// How many tokens, from this one on, are its own: itself, what is in it and, for a key, the value.
+uint32_t json_extent(const JsonToken* token);
+
 // The direct children of a token: an array's elements, an object's keys.
 class JsonChildren {
  public:
   explicit JsonChildren(const JsonToken* token)
-      : mFirst(token + 1), mEnd(token + token->subtree_size) {}
+      : mFirst(token + 1), mEnd(token + json_extent(token)) {}
   class Iterator {
    public:
     explicit Iterator(const JsonToken* token) : mToken(token) {}
     const JsonToken* operator*() const { return mToken; }
     Iterator& operator++() {
-      mToken += mToken->subtree_size;
+      mToken += json_extent(mToken);
       return *this;
     }
     bool operator!=(const Iterator& other) const { return mToken != other.mToken; }

@@ -46,6 +46,22 @@ TEST(Json, FindsMembersAndElements) {
   EXPECT_EQ(json_array_nth(text, root, 0), nullptr);
 }
 
+TEST(Json, CountsTheTokensThatAProgramBuilt) {
+  const char* text = R"({"a": [[1, 2], 3], "b": {"c": 4}, "d": 5})";
+  std::vector<JsonToken> tokens;
+  ASSERT_GT(udm::tokenize_json(text, &tokens), 0);
+  const uint32_t all = token_real_size(tokens.data());
+  for (JsonToken& token : tokens) token.subtree_size = 0;
+  const JsonToken* root = tokens.data();
+  EXPECT_EQ(token_real_size(root), all);
+  EXPECT_EQ(token_real_size(root + 1), 1u);
+  EXPECT_EQ(json_object_property_as_id(text, root, "d"), 5u);
+  EXPECT_EQ(json_object_nth_as_double(text, json_object_property(text, root, "b"), 0), 4);
+  const JsonToken* list = json_object_property(text, root, "a");
+  EXPECT_EQ(json_array_nth_as_double(text, list, 1), 3);
+  EXPECT_EQ(json_array_nth(text, list, 2), nullptr);
+}
+
 TEST(Json, DecodesEscapes) {
   EXPECT_EQ(udm::decode_json_string(R"(\u00b0C \"a\"\/\\ \n \ud83d\ude00 \ud83d!)"),
             "°C \"a\"/\\ \n 😀 \xEF\xBF\xBD!");
