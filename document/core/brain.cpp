@@ -1,3 +1,4 @@
+#include <cmath>
 #include <vector>
 
 #include "document/internal/Brain.h"
@@ -103,6 +104,12 @@ uint32_t get_mode(const xmlNode* brain) {
   return stored;
 }
 
+// Seconds where nothing was set yet.
+QorUdmTimeUnit get_time_unit(const xmlNode* brain) {
+  if (std::isnan(get_tag_double(brain, Tag::MBLCollectionTimeUnit))) return kQorUdmTimeUnitSeconds;
+  return static_cast<QorUdmTimeUnit>(get_tag_uint(brain, Tag::MBLCollectionTimeUnit));
+}
+
 void set_event_columns(QorUdmDocument& document, xmlNodePtr brain, const _QorUdmMBLBrainInfo& info)
     REQUIRES(document.lock) {
   if (info.event_columns == nullptr) return;
@@ -147,12 +154,11 @@ void get_event_columns(const xmlNode* brain, _QorUdmMBLBrainInfo* info) {
 
 namespace udm {
 
-void get_brain_info(const QorUdmDocument& document, const xmlNode* brain,
-                    _QorUdmMBLBrainInfo* info) {
+void get_brain_info(const xmlNode* brain, _QorUdmMBLBrainInfo* info) {
   *info = {};
   get_fields(brain, info, kFields);
   info->collection_mode = get_mode(brain);
-  info->time_unit = document.time_unit;
+  info->time_unit = get_time_unit(brain);
   info->average_data =
       get_tag_bool(brain, Tag::MBLEWEAverageData) || get_tag_bool(brain, Tag::MBLSEAverageData);
   get_event_columns(brain, info);
@@ -174,7 +180,6 @@ bool set_brain_info(Change& change, xmlNodePtr brain,
   if ((mask & kQorUdmBrainTiming) != 0) {
     const double samples = info.delta_t > 0 ? info.max_duration / info.delta_t + 1 : 0;
     set_tag_int(brain, Tag::MBLCollectionNumSamples, qor::SaturateCast<int32_t>(samples));
-    document.time_unit = info.time_unit;
   }
   change.BumpAge();
   return true;
@@ -191,7 +196,7 @@ bool qor_udm_mbl_brain_get_info(QorUdmDocumentId id, _QorUdmMBLBrainInfo* info) 
     UDM_LOG(kLogError, "Document level brain node not present");
     return false;
   }
-  get_brain_info(*document, document->brain, info);
+  get_brain_info(document->brain, info);
   return true;
 }
 
@@ -212,7 +217,7 @@ QorUdmTimeUnit qor_udm_mbl_brain_get_time_unit(QorUdmDocumentId id) {
     return kQorUdmTimeUnitSeconds;
   }
   qor::ReaderLock lock(document->lock);
-  return document->time_unit;
+  return get_time_unit(document->brain);
 }
 
 UDM_RECORD_LIFETIME(qor_udm_eventcolumn_info_destroy, qor_udm_eventcolumn_info_free,

@@ -166,7 +166,7 @@ uint32_t qor_udm_dataset_get_nth(QorUdmDocumentId document_id, uint32_t n) {
 
 bool qor_udm_dataset_get_info(QorUdmDocumentId document_id, uint32_t id, _QorUdmDatasetInfo* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   const uint32_t wanted = (info->mask ? info->mask : ~0u) & kReadableFields;
   *info = {};
   qor::ReaderLock lock(document->lock);
@@ -182,7 +182,7 @@ bool qor_udm_dataset_get_info(QorUdmDocumentId document_id, uint32_t id, _QorUdm
 bool qor_udm_dataset_set_info(QorUdmDocumentId document_id, uint32_t id,
                               const _QorUdmDatasetInfo* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   if (info->mask == 0) {
     UDM_LOG(kLogError, "Valid mask must be set");
     return false;
@@ -215,7 +215,7 @@ bool qor_udm_dataset_has_data(QorUdmDocumentId document_id, uint32_t id) {
 bool qor_udm_dataset_mbl_brain_get_info(QorUdmDocumentId document_id, uint32_t id,
                                         _QorUdmMBLBrainInfo* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   qor::ReaderLock lock(document->lock);
   const Dataset* dataset = find_for_settings(*document, id);
   if (!dataset) return false;
@@ -224,14 +224,14 @@ bool qor_udm_dataset_mbl_brain_get_info(QorUdmDocumentId document_id, uint32_t i
     UDM_LOG(kLogError, "Dataset level brain node not found.");
     return false;
   }
-  get_brain_info(*document, brain, info);
+  get_brain_info(brain, info);
   return true;
 }
 
 bool qor_udm_dataset_mbl_brain_set_info(QorUdmDocumentId document_id, uint32_t id,
                                         const _QorUdmMBLBrainInfo* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   Change change(*document);
   Dataset* dataset = find_for_settings(*document, id);
   if (!dataset) return false;

@@ -2,7 +2,6 @@
 #include <libxml/parserInternals.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
@@ -231,10 +230,6 @@ void load_objects(QorUdmDocument& document, Change& change) REQUIRES(document.lo
     UDM_LOG(kLogError, "DataSourceServer missing from document");
   }
   if (document.data_world == nullptr) UDM_LOG(kLogError, "DataWorld is missing from document");
-  const double time_unit = get_tag_double(document.brain, Tag::MBLCollectionTimeUnit);
-  if (!std::isnan(time_unit)) {
-    document.time_unit = static_cast<QorUdmTimeUnit>(qor::SaturateCast<uint32_t>(time_unit));
-  }
 
   qor_udm_document_load_datasets(document, change);
   qor_udm_document_load_graphs(document, change);

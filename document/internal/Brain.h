@@ -6,9 +6,8 @@ namespace udm {
 
 // Collection settings in an "MBLBrain" element, the document's own or a data set's.
 
-// Fills the whole record; the time unit is always the document's.
-void get_brain_info(const QorUdmDocument& document, const xmlNode* brain, _QorUdmMBLBrainInfo* info)
-    REQUIRES_SHARED(document.lock);
+// Fills the whole record, under the document's lock.
+void get_brain_info(const xmlNode* brain, _QorUdmMBLBrainInfo* info);
 
 // Writes the groups that the record's mask names (0: all) and raises the document's age. An element
 // without a collection mode needs group 1: false otherwise.

@@ -174,7 +174,6 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
       GUARDED_BY(lock);  // where it is written when no path is given; may be empty
   std::string session_id GUARDED_BY(lock);
   std::string session_desc GUARDED_BY(lock);
-  QorUdmTimeUnit time_unit GUARDED_BY(lock) = kQorUdmTimeUnitSeconds;  // of the collection
   bool is_collecting GUARDED_BY(lock) = false;
   bool can_control GUARDED_BY(lock) = false;
 

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <string>
 
+#include "document/qor_udm_data.h"
 #include "tests/document/TestDocument.h"
 
 using testing::HasSubstr;
@@ -53,6 +54,27 @@ TEST(CollectionSettings, CountSamples) {
     EXPECT_THAT(document.Text(), HasSubstr(std::string("<MBLCollectionNumSamples") + samples));
   }
   EXPECT_EQ(qor_udm_mbl_brain_get_time_unit(document), kQorUdmTimeUnitMinutes);
+}
+
+TEST(CollectionSettings, KeepTheTimeUnitOfEachDataSet) {
+  const TestDocument document;
+  _QorUdmMBLBrainInfo info;
+  info.time_unit = kQorUdmTimeUnitMinutes;
+  ASSERT_TRUE(qor_udm_mbl_brain_set_info(document, &info));
+  const _QorUdmDatasetInfo run;
+  const uint32_t datasets[] = {qor_udm_dataset_add(document, &run),
+                               qor_udm_dataset_add(document, &run)};
+  const QorUdmTimeUnit units[] = {kQorUdmTimeUnitHours, kQorUdmTimeUnitMilliseconds};
+  for (int i = 0; i < 2; ++i) {
+    info.time_unit = units[i];
+    ASSERT_TRUE(qor_udm_dataset_mbl_brain_set_info(document, datasets[i], &info));
+  }
+  EXPECT_EQ(GetBrain(document).time_unit, kQorUdmTimeUnitMinutes);
+  EXPECT_EQ(qor_udm_mbl_brain_get_time_unit(document), kQorUdmTimeUnitMinutes);
+  for (int i = 0; i < 2; ++i) {
+    ASSERT_TRUE(qor_udm_dataset_mbl_brain_get_info(document, datasets[i], &info));
+    EXPECT_EQ(info.time_unit, units[i]);
+  }
 }
 
 TEST(CollectionSettings, KeepTheColumnsOfEvents) {
