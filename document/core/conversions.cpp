@@ -155,11 +155,13 @@ const char* get_column_color() {
 // ---- Precisions and time units ----
 
 char* qor_udm_precision_to_str(const _QorUdmPrecision* precision) {
+  if (precision == nullptr) return nullptr;
   const char kind = precision->scientific ? 'E' : precision->significant_figures ? 'g' : 'f';
   return new_text("%." + std::to_string(precision->digits) + kind);
 }
 
 bool qor_udm_precision_from_str(_QorUdmPrecision* precision, const char* text) {
+  if (precision == nullptr) return false;
   // "%", a point, digits and a letter; more points before the first piece don't matter.
   const std::string_view whole = text != nullptr ? text : "";
   const size_t first = whole.find_first_not_of('.');

@@ -152,6 +152,7 @@ UDM_RECORD_LIFETIME(qor_udm_cell_info_destroy, qor_udm_cell_info_free, _QorUdmCe
 
 bool qor_udm_datacell_add(QorUdmDocumentId document, uint32_t column,
                           const _QorUdmDatacellValue* value, uint32_t* row, bool quiet) {
+  if (!value) return false;
   return change_cells(document, column, report_unless(quiet), [&](Cells& cells) {
     if (cells.IsText()) {
       cells.InsertLine(cells.Count(), line_of(*value));
@@ -175,6 +176,7 @@ bool qor_udm_datacell_add_double(QorUdmDocumentId document, uint32_t column, uin
 
 bool qor_udm_datacell_insert(QorUdmDocumentId document, uint32_t column,
                              const _QorUdmDatacellValue* value, uint32_t row, bool quiet) {
+  if (!value) return false;
   return change_cells(document, column, report_unless(quiet), [&](Cells& cells) {
     if (row > cells.Count()) {
       UDM_LOG(kLogError, "Asked to insert cell at row %u, but only have %u rows.", row,
@@ -203,6 +205,7 @@ bool qor_udm_datacell_insert_double(QorUdmDocumentId document, uint32_t column, 
 
 bool qor_udm_datacell_get(QorUdmDocumentId document, uint32_t column, uint32_t row,
                           _QorUdmCellInfo* cell) {
+  if (!cell) return false;
   return read_cells(document, column, false, [&](const Column&, const Cells& cells) {
     cell->kind = cells.IsText();
     if (cells.IsWholeColumnEmpty()) {
@@ -228,12 +231,13 @@ bool qor_udm_datacell_get(QorUdmDocumentId document, uint32_t column, uint32_t r
 }
 
 double qor_udm_datacell_get_double(QorUdmDocumentId document, uint32_t column, uint32_t row) {
-  uint32_t flags = 0;
-  return qor_udm_datacell_get_double_with_flags(document, column, row, &flags);
+  return qor_udm_datacell_get_double_with_flags(document, column, row, nullptr);
 }
 
 double qor_udm_datacell_get_double_with_flags(QorUdmDocumentId document, uint32_t column,
                                               uint32_t row, uint32_t* flags) {
+  uint32_t unwanted;
+  if (!flags) flags = &unwanted;
   *flags = 0;
   return read_cells(document, column, kNaN, [&](const Column&, const Cells& cells) {
     if (cells.IsText()) {
@@ -322,6 +326,7 @@ bool qor_udm_datacell_set_double(QorUdmDocumentId document, uint32_t column, uin
 
 bool qor_udm_datacell_set_doubles(QorUdmDocumentId document, uint32_t column, uint32_t first_row,
                                   const double* values, uint32_t n, bool quiet) {
+  if (!values && n > 0) return false;
   return change_numbers(__func__, document, column, report_unless(quiet), [&](Cells& cells) {
     if (!can_reach(cells, first_row)) return false;
     if (cells.Write(first_row, {values, n})) return true;

@@ -494,6 +494,7 @@ void qor_udm_datacolumn_info_free(Info* info) {
 }
 
 bool column_is_user_created(const Info* info) {
+  if (!info) return false;
   switch (info->store_type) {
     case kQorUdmStoreSensor:
     case kQorUdmStoreEvent:
@@ -572,7 +573,7 @@ uint32_t qor_udm_datacolumn_next(QorUdmDocumentId document_id, uint32_t dataset,
 
 bool qor_udm_datacolumn_get_info(QorUdmDocumentId document_id, uint32_t id, Info* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   const uint64_t wanted = info->mask ? info->mask : UINT32_MAX;
   constexpr uint64_t kOnlyIfPresent = kQorUdmColumnColor | kQorUdmColumnLastValue;
   *info = {};
@@ -616,7 +617,7 @@ bool qor_udm_datacolumn_get_info(QorUdmDocumentId document_id, uint32_t id, Info
 
 bool qor_udm_datacolumn_set_info(QorUdmDocumentId document_id, uint32_t id, const Info* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   if (info->mask == 0) {
     UDM_LOG(kLogError, "Valid mask must be set");
     return false;

@@ -127,6 +127,7 @@ bool qor_udm_datacolumn_set_data_type(QorUdmDocumentId document_id, uint32_t id,
 
 bool qor_udm_datacolumn_transform(QorUdmDocumentId document, uint32_t column,
                                   double (*function)(void* context, double value), void* context) {
+  if (!function) return false;
   return change_cells(document, column, Report::kNothing, [&](Cells& cells) {
     if (cells.IsText()) {
       UDM_LOG(kLogError, "Column data is not of type double");

@@ -202,7 +202,7 @@ UDM_RECORD_LIFETIME(qor_udm_sensor_info_destroy, qor_udm_sensor_info_free, Info,
 
 uint32_t qor_udm_sensor_add(QorUdmDocumentId document_id, const Info* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return 0;
+  if (!document || !info) return 0;
   const uint32_t id = qor_udm_document_id_try(*document, info->sensor_id);
   if (id == 0) {
     UDM_LOG(kLogError, "sensor_id %u could not be reused", info->sensor_id);
@@ -241,6 +241,7 @@ uint32_t qor_udm_sensor_get_nth(QorUdmDocumentId document, uint32_t n) {
 }
 
 bool qor_udm_sensor_get_info(QorUdmDocumentId document_id, uint32_t id, Info* info) {
+  if (!info) return false;
   *info = {};
   const DocumentRef document = get_document(document_id);
   if (!document) return false;
@@ -262,7 +263,7 @@ bool qor_udm_sensor_get_info(QorUdmDocumentId document_id, uint32_t id, Info* in
 
 bool qor_udm_sensor_set_info(QorUdmDocumentId document_id, uint32_t id, const Info* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return false;
+  if (!document || !info) return false;
   if (info->mask == 0) {
     UDM_LOG(kLogError, "Valid mask must be set");
     return false;

@@ -90,7 +90,7 @@ UDM_RECORD_LIFETIME(qor_udm_source_info_destroy, qor_udm_source_info_free, Info,
 
 uint32_t qor_udm_source_add(QorUdmDocumentId document_id, const Info* info) {
   const DocumentRef document = get_document(document_id);
-  if (!document) return 0;
+  if (!document || !info) return 0;
   const uint32_t id = qor_udm_document_id_next(*document);
   return _qor_udm_source_add(*document, id, *info) ? id : 0;
 }
@@ -108,6 +108,7 @@ uint32_t qor_udm_source_get_nth(QorUdmDocumentId document, uint32_t n) {
 }
 
 bool qor_udm_source_get_info(QorUdmDocumentId document_id, uint32_t id, Info* info) {
+  if (!info) return false;
   *info = {};
   const DocumentRef document = get_document(document_id);
   if (!document) return false;

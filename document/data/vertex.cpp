@@ -28,6 +28,7 @@ uint32_t create_vertex(QorUdmDocumentId document_id, uint32_t dataset,
 
 uint32_t qor_udm_vertex_create(QorUdmDocumentId document, uint32_t dataset,
                                _QorUdmDatacolumnInfo records[], uint32_t dimension) {
+  if (!records) return 0;
   if (dimension > kMaxDimension)
     UDM_LOG(kLogError, "Requested unsuported vertex dimension of %u", dimension);
   return create_vertex(document, dataset, {records, std::min(dimension, kMaxDimension)}, false);
@@ -35,6 +36,7 @@ uint32_t qor_udm_vertex_create(QorUdmDocumentId document, uint32_t dataset,
 
 uint32_t qor_udm_create_vertex_columns(QorUdmDocumentId document, uint32_t dataset,
                                        _QorUdmDatacolumnInfo records[], uint32_t count) {
+  if (!records) return 0;
   return create_vertex(document, dataset, {records, count}, true);
 }
 
@@ -43,6 +45,7 @@ bool qor_udm_vertex_get_columns(QorUdmDocumentId document_id, uint32_t dataset, 
   const DocumentRef document = get_document(document_id);
   if (!document) return false;
   if (dimension == 0) return true;
+  if (!columns) return false;
   qor::ReaderLock lock(document->lock);
   uint32_t found = 0;
   for (const Column* column : columns_in_order(*document, dataset)) {
@@ -61,6 +64,7 @@ bool qor_udm_vertex_set_double(QorUdmDocumentId document, uint32_t dataset, uint
     UDM_LOG(kLogError, "max supported vertex dimension is %u", kMaxDimension);
     return false;
   }
+  if (!values) return false;
   uint32_t columns[kMaxDimension] = {};
   if (!qor_udm_vertex_get_columns(document, dataset, vertex, columns, dimension)) return false;
   bool done = true;

@@ -184,6 +184,7 @@ QorUdmDocumentId qor_udm_document_from_string(const char* path, const char* byte
 
 bool qor_udm_csv_find_marks(const char* bytes, uint32_t length, char* decimal_mark,
                             char* column_separator) {
+  if (bytes == nullptr || decimal_mark == nullptr || column_separator == nullptr) return false;
   return find_csv_marks({bytes, length}, decimal_mark, column_separator);
 }
 

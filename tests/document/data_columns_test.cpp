@@ -227,6 +227,47 @@ TEST_F(Columns, OfAVertexAreFoundInTheirOrder) {
   EXPECT_EQ(qor_udm_datacolumn_count(document, dataset), 5u) << "three dimensions at most";
 }
 
+TEST_F(Columns, RefuseMissingRecordsAndOutputs) {
+  const uint32_t column = AddColumn(document, dataset, "a", {1, 2});
+  const uint32_t source = [&] {
+    const _QorUdmSourceInfo info = {.type = kQorUdmSourceVantle};
+    return qor_udm_source_add(document, &info);
+  }();
+  const uint32_t sensor = [&] {
+    const _QorUdmSensorInfo info = {.source_id = source, .column_id = column};
+    return qor_udm_sensor_add(document, &info);
+  }();
+  const bool answers[] = {
+      qor_udm_dataset_get_info(document, dataset, nullptr),
+      qor_udm_dataset_set_info(document, dataset, nullptr),
+      qor_udm_dataset_mbl_brain_get_info(document, dataset, nullptr),
+      qor_udm_dataset_mbl_brain_set_info(document, dataset, nullptr),
+      qor_udm_datacolumn_get_info(document, column, nullptr),
+      qor_udm_datacolumn_set_info(document, column, nullptr),
+      column_is_user_created(nullptr),
+      qor_udm_datacolumn_transform(document, column, nullptr, nullptr),
+      qor_udm_datacolumn_last_value(document, column, nullptr),
+      qor_udm_datacell_add(document, column, nullptr, nullptr, true),
+      qor_udm_datacell_insert(document, column, nullptr, 0, true),
+      qor_udm_datacell_get(document, column, 0, nullptr),
+      qor_udm_datacell_set_doubles(document, column, 0, nullptr, 1, true),
+      qor_udm_vertex_create(document, dataset, nullptr, 2) != 0,
+      qor_udm_create_vertex_columns(document, dataset, nullptr, 2) != 0,
+      qor_udm_vertex_get_columns(document, dataset, 0, nullptr, 1),
+      qor_udm_vertex_set_double(document, dataset, 0, 0, nullptr, 1, true),
+      qor_udm_sensor_add(document, nullptr) != 0,
+      qor_udm_sensor_get_info(document, sensor, nullptr),
+      qor_udm_sensor_set_info(document, sensor, nullptr),
+      qor_udm_source_add(document, nullptr) != 0,
+      qor_udm_source_get_info(document, source, nullptr),
+      qor_udm_precision_to_str(nullptr) != nullptr,
+      qor_udm_precision_from_str(nullptr, "%.3f"),
+  };
+  for (size_t i = 0; i < std::size(answers); ++i) EXPECT_FALSE(answers[i]) << i;
+  EXPECT_EQ(qor_udm_datacell_get_double_with_flags(document, column, 1, nullptr), 2);
+  EXPECT_EQ(Rows(document, column), "1|2|");
+}
+
 TEST(Datasets, KeepTheirProperties) {
   const LogLines log;
   const TestDocument document;
