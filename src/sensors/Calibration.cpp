@@ -177,9 +177,10 @@ void Calibration::Calibrate(std::span<const std::shared_ptr<Data>> records) cons
   lock.Unlock();
 
   const auto calibrate = FindModel(mType)->calibrate;
+  const double zero = mRawZero;
   for (const auto& record : records) {
     if (record->kind != Data::kRaw) continue;
-    record->calibratedValue = calibrate(k, record->rawValue);
+    record->calibratedValue = calibrate(k, record->rawValue - zero);
     record->kind = Data::kCalibrated;
   }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <iosfwd>
 #include <map>
@@ -92,6 +93,9 @@ class Calibration : public CalibrationTraits {
   // ---- the model
 
   double CalibrateVolts(double volts) const EXCLUDES(mMutex);
+  // For a sensor that counts from wherever it is: the raw value that Calibrate takes for 0.
+  void SetRawZero(double raw) { mRawZero = raw; }
+  double GetRawZero() const { return mRawZero; }
   // Calibrates the records that hold only a raw value, all with the same coefficients.
   void Calibrate(std::span<const std::shared_ptr<Data>> records) const EXCLUDES(mMutex);
 
@@ -147,6 +151,8 @@ class Calibration : public CalibrationTraits {
   const CalibrationType mType;
   std::vector<ConversionPtr> mConversions;
   CalcColumns mCalcColumns;
+
+  std::atomic<double> mRawZero{0};
 
   mutable Mutex mMutex;
   std::vector<double> mCoeffs GUARDED_BY(mMutex);

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "document/qor_udm_data.h"
+#include "src/devices/Data.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -60,6 +61,7 @@ void Sensor::OnPropertiesChanged() {
 
 size_t Sensor::AddMeasurements(std::span<std::shared_ptr<Data>> records) {
   if (records.empty()) return 0;
+  if (mTakesZero.exchange(false)) GetCalibration()->SetRawZero(records.front()->rawValue);
   GetCalibration()->Calibrate(records);
   {
     MutexLock lock(mMutex);
@@ -69,6 +71,7 @@ size_t Sensor::AddMeasurements(std::span<std::shared_ptr<Data>> records) {
 }
 
 void Sensor::ClearMeasurements() {
+  mTakesZero = GetZeroOnCollect() && HasZeroOnCollect();
   mBuffer.Clear();
   MutexLock lock(mMutex);
   mLatestMeasurement.reset();
@@ -168,6 +171,7 @@ void Sensor::SaveCalibration() {
 void Sensor::RestoreCalibration() {
   MutexLock lock(mMutex);
   GetCalibration()->SetCoeffs(mSavedCoeffs);
+  GetCalibration()->SetRawZero(0);
   mReversed = mSavedReversed;
   mUserCoeffs.clear();
 }

@@ -105,7 +105,8 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   // For the device's thread: calibrates a batch, makes its last record the latest one and moves it
   // into the ring. Returns how many records fitted.
   size_t AddMeasurements(std::span<std::shared_ptr<Data>> records) EXCLUDES(mMutex);
-  // Empties the ring and forgets the latest record.
+  // At the start of a run: empties the ring and forgets the latest record. With "zero on collect"
+  // the next reading becomes the zero.
   void ClearMeasurements() EXCLUDES(mMutex);
   // Null when there was none since measuring started.
   std::shared_ptr<Data> GetLatestMeasurement() const EXCLUDES(mMutex);
@@ -214,6 +215,7 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   std::atomic<double> mSelectedWavelength{0.0};
   std::atomic<bool> mModeX4;
   std::atomic<bool> mZeroOnCollect;
+  std::atomic<bool> mTakesZero{false};  // from the next reading
 
   // Taken before the calibration's.
   mutable Mutex mMutex;

@@ -101,12 +101,17 @@ pp::VarDictionary Sensor::GetSensorCalibrationSaveParams() {
 
 bool Sensor::SetZero(double value) {
   Calibration& calibration = *GetCalibration();
-  if (calibration.GetType() == CalibrationType::kLinear) {
+  const bool isRotary = calibration.GetType() == CalibrationType::kRotary;
+  if (isRotary || calibration.GetType() == CalibrationType::kLinear) {
     if (!std::isfinite(value)) return false;
     const auto base = GetBaseConversion();
     const auto active = GetActiveConversion();
     if (base && active != base) value = active->Unconvert(value);
-    calibration.SetNthCoeff(0, calibration.GetNthCoeff(0) - value);
+    if (isRotary) {
+      calibration.SetRawZero(calibration.GetRawZero() + value * calibration.GetNthCoeff(0));
+    } else {
+      calibration.SetNthCoeff(0, calibration.GetNthCoeff(0) - value);
+    }
     return true;
   }
   const auto channel = GetChannel();

@@ -138,10 +138,29 @@ TEST_F(OneSensor, ARotaryOneIsSetUpByItsChannelEvenFromTheDevicesOwnThread) {
   AddRecord({.id_name = "RMS", .x4_mode = true});
   const auto sensor = Connect(entry);
   EXPECT_TRUE(sensor->GetModeX4());
-  EXPECT_TRUE(sensor->SetZero(5));
   EXPECT_EQ(channel->setUp, 1);
-  EXPECT_EQ(channel->zeroed, 2);
-  EXPECT_THAT(sensor->GetCalibration()->GetCoeffs(), ElementsAre(2, 0, 0));
+  EXPECT_EQ(channel->zeroed, 1);
+}
+
+TEST_F(OneSensor, ARotaryOneCountsFromItsZero) {
+  const auto entry = MakeEntry("ENC", "Angle");
+  entry->SetCalibration(std::make_shared<RotaryCalibration>(2, 0, 0));
+  const auto sensor = Connect(entry);
+  const auto read = [&](double count) {
+    std::vector records{Data::MakeRaw(count, 0)};
+    sensor->AddMeasurements(records);
+    return sensor->GetLatestMeasurement()->calibratedValue;
+  };
+  EXPECT_EQ(read(10), 5);
+  EXPECT_TRUE(sensor->SetZero(5));
+  EXPECT_EQ(read(14), 2);
+
+  sensor->SetZeroOnCollect(true);
+  sensor->ClearMeasurements();
+  EXPECT_EQ(read(30), 0);
+  EXPECT_EQ(read(34), 2);
+  sensor->RestoreCalibration();
+  EXPECT_EQ(read(34), 17);
 }
 
 TEST_F(OneSensor, SavesTheUsersCalibrationWithoutZeroAndSign) {
