@@ -258,9 +258,17 @@ pp::Var UpdateGroup(const InExperiment& in, int groupId, const pp::VarDictionary
   WarnOfPosition(properties, "update-column-group");
   const auto group = in.dataWorld.GetDataGroup(groupId);
   if (!group) return pp::Var::kNull;
-  SetProperties(*group, properties, in.dataWorld);
-  if (!group->ApplyParams())
+  const auto failed = [groupId] {
     return Module_Instance::ErrorVar("Group " + std::to_string(groupId) + " could not be changed.");
+  };
+  // Times are converted: a new label alone would make them wrong.
+  const auto columnIds = group->GetColumnIds();
+  const auto unit = Text("units")(properties);
+  if (unit && group->GetStoreType() == qor::StoreType::kTime && !columnIds.empty() &&
+      !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
+    return failed();
+  SetProperties(*group, properties, in.dataWorld);
+  if (!group->ApplyParams()) return failed();
   if (group->GetStoreType() != qor::StoreType::kCalc) return pp::Var::kNull;
   return UpdateEquation(in, group, properties);
 }

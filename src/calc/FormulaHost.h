@@ -33,6 +33,9 @@ class FormulaHost {
   // for ever: for them it is the longest column that isn't calculated.
   virtual uint32_t GetRowLimit(unsigned /*groupId*/) const { return UINT32_MAX; }
 
+  // The length of one unit of the group's columns; 1 for a unit that is no time.
+  virtual double GetSecondsPerUnit(unsigned /*groupId*/) const { return 1; }
+
   // The host of an experiment; 0 means the active one. Throws std::runtime_error when there is no
   // such experiment, or none at all.
   static std::shared_ptr<const FormulaHost> For(unsigned experimentId);

@@ -7,7 +7,9 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
 #include "src/host/Logger.h"
+#include "src/sensors/Conversion.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -15,6 +17,15 @@ namespace {
 
 // The column in which a motion sensor's velocity is to be matched.
 constexpr char kVelocityMatch[] = "CC_MDV";
+
+// From seconds; null for what is no unit of time.
+std::shared_ptr<const Conversion> FromSeconds(const std::string& unit) {
+  const auto perSecond = TimeStore::PerSecond(unit);
+  if (!perSecond) return nullptr;
+  const auto conversion = std::make_shared<Conversion>();
+  conversion->slope = *perSecond;
+  return conversion;
+}
 
 }  // namespace
 
@@ -81,6 +92,17 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
       FlushDirtyRows();
     }
     for (const auto& each : stores) each->ReleaseUnit();
+  } else if (const auto times = std::dynamic_pointer_cast<TimeStore>(store);
+             times && qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
+    // Later runs add to them.
+    const auto to = FromSeconds(unit);
+    if (!to) {
+      Log(LogLevel::kWarning, "The times of column %u can't be in '%s'", columnId, unit.c_str());
+      return false;
+    }
+    const auto from = FromSeconds(TimeStore::UnitName(times->GetTimeUnit()));
+    ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit}, false);
+    FlushDirtyRows();
   }
   group->SetUnit(unit, false, false);
   if (const auto reporter = mRowReporter.Lock())

@@ -7,6 +7,7 @@
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
 #include "src/dataworld/Units.h"
 
 namespace qor {
@@ -126,9 +127,10 @@ void StoreCollection::OnStoreUnitChanged(uint32_t columnId, const std::string& o
     if (!changedGroups.insert(group->GetGroupId()).second) continue;
 
     const std::string oldResult = group->GetParams()->units;
-    const std::string newResult = equation->GetType() == CalcStoreEq::kCenterOfMass
-                                      ? newUnit
-                                      : WithInputUnit(oldResult, oldUnit, newUnit);
+    const bool isTime = TimeStore::PerSecond(oldUnit) && TimeStore::PerSecond(newUnit);
+    const std::string newResult = equation->GetType() == CalcStoreEq::kCenterOfMass ? newUnit
+                                  : isTime ? WithTimeUnit(oldResult, oldUnit, newUnit)
+                                           : WithInputUnit(oldResult, oldUnit, newUnit);
     group->SetUnit(newResult, false, false);
     OnStoreUnitChanged(store->GetColumnId(), oldResult, newResult, changedGroups);
   }

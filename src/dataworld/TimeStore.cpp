@@ -31,6 +31,11 @@ std::string TimeStore::UnitName(QorUdmTimeUnit unit) {
   return unit < std::size(kUnits) ? std::string(kUnits[unit].name) : "";
 }
 
+std::optional<double> TimeStore::PerSecond(std::string_view unit) {
+  const auto* found = std::ranges::find(kUnits, unit, &Unit::name);
+  return found != std::end(kUnits) ? std::optional(found->perSecond) : std::nullopt;
+}
+
 QorUdmTimeUnit TimeStore::GetTimeUnit() const {
   if (const auto& group = GetGroup()) {
     const auto* own = std::ranges::find(kUnits, group->GetParams()->units, &Unit::name);
@@ -121,6 +126,7 @@ TimeStore::Place TimeStore::Scan(double time, int count,
                                  const std::function<double(double)>& transform) const {
   constexpr int kRun = 256;
   std::array<double, kRun> cells;
+  int earliest = count;  // of the rows with a time that were seen
   for (int end = count; end > 0; end -= kRun) {
     const int first = std::max(0, end - kRun);
     const std::span<double> run(cells.data(), static_cast<size_t>(end - first));
@@ -131,9 +137,10 @@ TimeStore::Place TimeStore::Scan(double time, int count,
       // An empty cell is neither the same nor earlier.
       if (IsSame(cell, time)) return {row, true};
       if (cell < time) return {row + 1, false};
+      if (!std::isnan(cell)) earliest = row;
     }
   }
-  return {0, false};
+  return {earliest, false};
 }
 
 bool TimeStore::IsAscending() const {

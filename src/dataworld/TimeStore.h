@@ -2,7 +2,9 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
 
 #include "src/dataworld/DataStore.h"
 #include "src/platform/Mutex.h"
@@ -19,6 +21,8 @@ class TimeStore : public DataStoreT<double> {
 
   // Such as "min"; empty for a unit that there isn't.
   static std::string UnitName(QorUdmTimeUnit unit);
+  // How many of them make a second; nothing for what is no unit of time.
+  static std::optional<double> PerSecond(std::string_view unit);
 
   // The unit that the column shows; the document's where that is no unit of time.
   QorUdmTimeUnit GetTimeUnit() const;

@@ -7,6 +7,7 @@
 #include "src/dataworld/DataStoreValues.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/TimeStore.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/ExperimentFactory.h"
 #include "src/experiment/Udm.h"
@@ -41,6 +42,11 @@ uint32_t ExperimentFormulas::GetRowLimit(unsigned groupId) const {
       if (!std::dynamic_pointer_cast<CalcStore>(store))
         longest = std::max(longest, store->GetCount());
   return longest;
+}
+
+double ExperimentFormulas::GetSecondsPerUnit(unsigned groupId) const {
+  const auto group = mExperiment->GetDataWorld().GetDataGroup(groupId);
+  return group ? 1 / TimeStore::PerSecond(group->GetParams()->units).value_or(1) : 1;
 }
 
 void ExperimentFormulas::Install() {

@@ -18,6 +18,7 @@ class ExperimentFormulas : public FormulaHost {
   unsigned GetSmoothingPoints() const override;
   std::vector<GroupColumn> GetColumnsOfGroup(unsigned groupId) const override;
   uint32_t GetRowLimit(unsigned groupId) const override;
+  double GetSecondsPerUnit(unsigned groupId) const override;
 
   // From now on formulas find their experiment through the experiment factory.
   static void Install();

@@ -4,6 +4,7 @@
 #include <cmath>
 #include <limits>
 
+#include "src/calc/FormulaHost.h"
 #include "src/host/Logger.h"
 
 namespace qor::Functions {
@@ -123,6 +124,13 @@ std::vector<double> Rate::Compute(CalcCellChanges& changes, const Arguments& arg
   Log("%s, %d: interval %f, tMin %f, tMax %f (delta %f), offset %f", "Compute", __LINE__,
       settings.interval, *first, *last, delta, settings.offset);
 
+  // A rate by itself counts in X's own unit.
+  const unsigned* const groupId = arguments[1]->GetColumnGroup();
+  const double unit =
+      mUnit != 1 && groupId
+          ? mUnit / FormulaHost::For(context.GetExperimentId())->GetSecondsPerUnit(*groupId)
+          : mUnit;
+
   // Where windows begin hangs on all those before, so there is no going on from a later row.
   std::vector<double> rates(x.size(), kNan);
   for (auto row = static_cast<size_t>(first - x.begin());
@@ -130,7 +138,7 @@ std::vector<double> Rate::Compute(CalcCellChanges& changes, const Arguments& arg
     const size_t end = FindDistance(x, row, settings.interval);
     if (end < x.size()) {
       rates[row] =
-          mUnit * RateOfPeaks(x.subspan(row, end - row), y.subspan(row, end - row), settings);
+          unit * RateOfPeaks(x.subspan(row, end - row), y.subspan(row, end - row), settings);
     }
     row = settings.HasOffset() ? FindDistance(x, row, settings.offset) : end + 1;
     while (row < x.size() && std::isnan(x[row])) ++row;
