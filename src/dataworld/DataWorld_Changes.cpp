@@ -101,6 +101,10 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
       return false;
     }
     const auto from = FromSeconds(TimeStore::UnitName(times->GetTimeUnit()));
+    for (const uint32_t id : group->GetColumnIds())
+      if (const auto each = std::dynamic_pointer_cast<TimeStore>(FindStoreForColumn(id)))
+        each->HoldUnit();
+    group->SetUnit(unit, false, false);
     ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit}, false);
     FlushDirtyRows();
   }

@@ -55,6 +55,13 @@ bool OffsetTimeStore::Remove(int row, bool quiet) {
   return removed;
 }
 
+bool OffsetTimeStore::TransformValues(const std::shared_ptr<const Conversion>& from,
+                                      const std::shared_ptr<const Conversion>& to) {
+  const bool done = TimeStore::TransformValues(from, to);
+  ResetOffset();
+  return done;
+}
+
 bool OffsetTimeStore::ConvertVideoTime(bool toStored, double time, double& result) const {
   int row = 0;
   if (toStored) {

@@ -33,6 +33,8 @@ class OffsetTimeStore : public TimeStore {
 
   Added StoreTime(double seconds, int& row, bool quiet) override;
   bool Remove(int row, bool quiet) override;
+  bool TransformValues(const std::shared_ptr<const Conversion>& from,
+                       const std::shared_ptr<const Conversion>& to) override;
 
   // Translates a shown time into the stored one (`toStored`) or back; false when no row has it.
   bool ConvertVideoTime(bool toStored, double time, double& result) const;

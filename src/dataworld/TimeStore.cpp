@@ -12,7 +12,8 @@
 namespace qor {
 namespace {
 
-// Two times that are closer are the same.
+// Two times that are closer are the same; beyond 1, as a part of the time. One device multiplies
+// the number of a sample by the period, another counts microseconds.
 constexpr double kSameTime = 100 * std::numeric_limits<double>::epsilon();
 
 // In the order of QorUdmTimeUnit.
@@ -22,7 +23,13 @@ constexpr struct Unit {
 } kUnits[] = {{"ms", 1000.0}, {"s", 1.0}, {"min", 1.0 / 60.0}, {"h", 1.0 / 3600.0}};
 
 bool IsSame(double a, double b) {
-  return std::abs(a - b) < kSameTime;
+  return std::abs(a - b) < kSameTime * std::max(1.0, std::abs(b));
+}
+
+double InUnit(double seconds, QorUdmTimeUnit unit) {
+  if (unit < std::size(kUnits)) return seconds * kUnits[unit].perSecond;
+  Log("Unhandled Units");
+  return seconds;
 }
 
 }  // namespace
@@ -45,11 +52,20 @@ QorUdmTimeUnit TimeStore::GetTimeUnit() const {
 }
 
 double TimeStore::ScaleTime(double seconds) const {
-  if (!IsReady("ScaleTime")) return 0.0;
+  return IsReady("ScaleTime") ? InUnit(seconds, GetTimeUnit()) : 0.0;
+}
+
+void TimeStore::HoldUnit() {
   const QorUdmTimeUnit unit = GetTimeUnit();
-  if (unit < std::size(kUnits)) return seconds * kUnits[unit].perSecond;
-  Log("Unhandled Units");
-  return seconds;
+  MutexLock lock(mTimeMutex);
+  mHeldUnit = unit;
+}
+
+bool TimeStore::TransformValues(const std::shared_ptr<const Conversion>& from,
+                                const std::shared_ptr<const Conversion>& to) {
+  MutexLock lock(mTimeMutex);
+  mHeldUnit.reset();
+  return DataStoreT<double>::TransformValues(from, to);
 }
 
 bool TimeStore::SetUnitIfEmpty(QorUdmTimeUnit unit) {
@@ -160,10 +176,12 @@ void TimeStore::ForgetOrder() {
   mOrder = Order::kUnknown;
 }
 
-TimeStore::Added TimeStore::Insert(double time, int& row, bool quiet) {
+TimeStore::Added TimeStore::Insert(double time, Scale scale, int& row, bool quiet) {
+  row = 0;
   if (!IsReady("InsertTime") || !std::isfinite(time)) return Added::kFailed;
   {
     MutexLock lock(mTimeMutex);
+    if (scale == Scale::kSeconds) time = InUnit(time, mHeldUnit ? *mHeldUnit : GetTimeUnit());
     const Place place = Locate(time);
     row = place.row;
     if (!place.exists) {
@@ -182,14 +200,11 @@ TimeStore::Added TimeStore::Insert(double time, int& row, bool quiet) {
 }
 
 bool TimeStore::InsertTime(double time, int& row) {
-  row = 0;
-  return Insert(time, row, false) == Added::kInserted;
+  return Insert(time, Scale::kStored, row, false) == Added::kInserted;
 }
 
 TimeStore::Added TimeStore::StoreTime(double seconds, int& row, bool quiet) {
-  row = 0;
-  if (!IsReady("AddTime")) return Added::kFailed;
-  return Insert(ScaleTime(seconds), row, quiet);
+  return Insert(seconds, Scale::kSeconds, row, quiet);
 }
 
 bool TimeStore::AddTime(double seconds, int& row) {

@@ -54,6 +54,12 @@ class TimeStore : public DataStoreT<double> {
   bool InsertValue(int row, double value, bool quiet) override;
   bool InsertValues(const std::vector<double>& values, uint32_t firstRow) override;
 
+  // Times that arrive keep to the present unit until TransformValues has converted the cells,
+  // whatever unit the group takes meanwhile.
+  void HoldUnit() EXCLUDES(mTimeMutex);
+  bool TransformValues(const std::shared_ptr<const Conversion>& from,
+                       const std::shared_ptr<const Conversion>& to) override EXCLUDES(mTimeMutex);
+
   // Shows as many decimal places as the sampling interval (in the stored unit) needs.
   void SetPrecisionFromDelta(double delta);
 
@@ -67,14 +73,17 @@ class TimeStore : public DataStoreT<double> {
   };
 
   bool IsReady(const char* operation) const;
-  Added Insert(double time, int& row, bool quiet) EXCLUDES(mTimeMutex);
+  enum class Scale { kStored, kSeconds };
+  Added Insert(double time, Scale scale, int& row, bool quiet) EXCLUDES(mTimeMutex);
   Place Locate(double time) const REQUIRES(mTimeMutex);
   Place Search(double time, int count) const REQUIRES(mTimeMutex);
   Place Scan(double time, int count, const std::function<double(double)>& transform) const;
   bool IsAscending() const REQUIRES(mTimeMutex);
   void ForgetOrder() EXCLUDES(mTimeMutex);
 
+  // Held while a time is converted and put in its place, so that the cells never mix units.
   mutable Mutex mTimeMutex;
+  std::optional<QorUdmTimeUnit> mHeldUnit GUARDED_BY(mTimeMutex);
   mutable int mLastRow GUARDED_BY(mTimeMutex) = 0;  // where the last time was found or put
   // Whether the cells are in ascending order with none empty, as far as that is known.
   enum class Order { kUnknown, kAscending, kMixed };

@@ -58,6 +58,20 @@ TEST(TimeColumn, FindsTimesAfterEditsAndAroundEmptyCells) {
   EXPECT_EQ(row, 1);
 }
 
+// One device multiplies the number of a sample by the period, another counts microseconds.
+TEST(TimeColumn, KnowsATimeThatWasReckonedInAnotherWay) {
+  for (const QorUdmTimeUnit unit : {kQorUdmTimeUnitSeconds, kQorUdmTimeUnitMilliseconds}) {
+    Model model;
+    const auto time = model.dataSet->CreateTimeStore(0.1, unit, 0);
+    for (int i = 0; i < 3000; ++i) {
+      int row = 0;
+      ASSERT_TRUE(time->AddTime(i * 0.1, row));
+      ASSERT_FALSE(time->AddTime(i * 100'000 / 1e6, row)) << i;
+      ASSERT_EQ(row, i);
+    }
+  }
+}
+
 TEST(TimeColumn, IsKeptInItsOwnUnitOrElseTheDocuments) {
   FourTimes four;
   const auto& time = four.time;

@@ -16,7 +16,7 @@ namespace {
 TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
   constexpr int kRows = 2000;
   Model model;
-  model.dataSet->CreateTimeStore(0.01, kQorUdmTimeUnitSeconds, 0);
+  const auto times = model.dataSet->CreateTimeStore(0.01, kQorUdmTimeUnitSeconds, 0);
   std::vector<Conversion> units(2);
   units[0].columnName = units[1].columnName = "A";
   units[0].units = "a";
@@ -55,9 +55,11 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
     model.world.UpdateGroupCalcParams(passing->GetGroupId(), params);
     model.Settle();
     model.world.ChangeUnit(column->GetColumnId(), "b");
+    model.world.ChangeUnit(times->GetColumnId(), "ms");
     model.dataSet->StrikeRows(true, 0, 2);
     model.dataSet->StrikeRows(false, 0, 2);
     model.world.ChangeUnit(column->GetColumnId(), "a");
+    model.world.ChangeUnit(times->GetColumnId(), "s");
     model.world.RemoveColumnGroup(passing->GetGroupId());
   }
   collection.join();
@@ -67,7 +69,10 @@ TEST(ModelThreads, ColumnsChangeWhileRowsArrive) {
   EXPECT_EQ(lasting->GetCount(), static_cast<uint32_t>(kRows));
   const std::vector<double> values = model.Values(lasting);
   ASSERT_EQ(values.size(), static_cast<size_t>(kRows));
-  for (int i = 0; i < kRows; ++i) EXPECT_DOUBLE_EQ(values[i], i - (kRows - 1) / 2.0);
+  for (int i = 0; i < kRows; ++i) {
+    EXPECT_DOUBLE_EQ(values[i], i - (kRows - 1) / 2.0);
+    EXPECT_NEAR(times->_GetNth(i), i * 0.01, 1e-9);
+  }
 }
 
 }  // namespace

@@ -39,12 +39,14 @@ class SignalFunctions : public ::testing::Test {
 
   static inline unsigned sDerivativePoints;
   static inline unsigned sSmoothingPoints;
+  static inline double sSecondsPerUnit = 1;
 
  private:
   struct Settings : FormulaHost {
     unsigned GetDerivativePoints() const override { return sDerivativePoints; }
     unsigned GetSmoothingPoints() const override { return sSmoothingPoints; }
     std::vector<GroupColumn> GetColumnsOfGroup(unsigned) const override { return {}; }
+    double GetSecondsPerUnit(unsigned) const override { return sSecondsPerUnit; }
   };
 };
 
@@ -187,6 +189,12 @@ TEST_F(SignalFunctions, CountBeats) {
                               "60 * rate(Y, X, 2)", "beatsPerMinute(Y, X, 2, 60, 40)"}) {
     EXPECT_THAT(sheet.Compute(formula), Pointwise(NanSensitiveDoubleNear(1e-9), beats)) << formula;
   }
+
+  // Beats a minute, whatever the times are in.
+  sSecondsPerUnit = 60;
+  EXPECT_NEAR(sheet.Compute("beatsPerMinute(Y, X, 2)")[0], 1, 1e-9);
+  EXPECT_NEAR(sheet.Compute("rate(Y, X, 2)")[0], 1, 1e-9);
+  sSecondsPerUnit = 1;
 
   // Windows that overlap, and a struck first row.
   sheet.columns['X'][0] = kNan;

@@ -102,6 +102,23 @@ TEST_F(Collection, KeepsEventsWithTheirEntries) {
   EXPECT_THAT(session.Export(), HasSubstr("7\nice\n"));
 }
 
+TEST_F(Collection, ConvertsTimesToAnotherUnit) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const pp::VarDictionary time = session.Column("Time");
+  const auto change = [&](const char* unit) {
+    return session.ErrorOf("change-column-unit",
+                           Json(R"({"id": $, "unit": $})", time.Get("id"), unit));
+  };
+  EXPECT_EQ(change("ms"), "");
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 500, 1000));
+  EXPECT_NE(change("apples"), "");
+  session.Call("update-column-group",
+               Json(R"({"groupId": $, "properties": {"units": "s"}})", time.Get("groupId")));
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 0.5, 1));
+}
+
 TEST_F(Collection, RetrievesALoggedRunIntoADataSetOfItsOwn) {
   const auto device = session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
