@@ -9,6 +9,7 @@
 #include "src/dataworld/DataWorld.h"
 #include "src/devices/GateConstants.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/platform/Numbers.h"
 
 namespace qor {
@@ -29,13 +30,12 @@ void VisitConstants(uint32_t documentId, const Visit& visit) {
   bool done = false;
   for (uint32_t i = 0; i < count && !done; ++i) {
     const uint32_t id = qor_udm_math_constant_get_nth(documentId, i);
-    _QorUdmMathConstant constant;
-    if (!qor_udm_math_constant_get_info(documentId, id, &constant)) {
+    UdmRecord<_QorUdmMathConstant, qor_udm_math_constant_destroy> constant;
+    if (!qor_udm_math_constant_get_info(documentId, id, &*constant)) {
       Log(LogLevel::kWarning, "Unable to query math constant %u", id);
       continue;
     }
-    done = visit(id, constant);
-    qor_udm_math_constant_destroy(&constant);
+    done = visit(id, *constant);
   }
 }
 

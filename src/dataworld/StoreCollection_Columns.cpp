@@ -19,6 +19,7 @@
 #include "src/dataworld/WavelengthStore.h"
 #include "src/devices/GateConstants.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -283,13 +284,13 @@ void StoreCollection::PlaceByBase(const std::shared_ptr<DataStore>& store) {
 // ---- columns of a loaded document
 
 std::shared_ptr<DataStore> StoreCollection::CreateStore(uint32_t documentId, uint32_t columnId) {
-  _QorUdmDatacolumnInfo info;
-  if (!qor_udm_datacolumn_get_info(documentId, columnId, &info)) {
+  // Released also when a listener throws meanwhile.
+  UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> info;
+  if (!qor_udm_datacolumn_get_info(documentId, columnId, &*info)) {
     Log("%s: Failed to retrieve info for column %u", __func__, columnId);
     return nullptr;
   }
-  const auto store = StoreOfDocumentColumn(documentId, columnId, info);
-  qor_udm_datacolumn_info_destroy(&info);
+  const auto store = StoreOfDocumentColumn(documentId, columnId, *info);
   if (!store) {
     Log("WARNING: store creation failed!");
     return nullptr;

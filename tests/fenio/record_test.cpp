@@ -66,7 +66,7 @@ TEST_F(Records, OneThatIsHarmedOnItsWayIsReadAgain) {
     if (command[0] == 0x27) device->SetSensorMemory(sound);
   });
   EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
-  EXPECT_EQ(Record().CalPage[0].CalibrationCoefficientB, 2);
+  EXPECT_EQ(float{Record().CalPage[0].CalibrationCoefficientB}, 2);  // a copy: it is packed
 
   device->AnswerNext(0x27, {"5b 27 01 29"});
   EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
