@@ -88,7 +88,7 @@ std::vector<double> search(const Points& points, const Model& model,
   double bestError = INFINITY, bestUnrest = INFINITY;
   const Calmness calmness(points.x);
   const auto getsBetter = [&](const Model& tried, int maxSteps, std::vector<double>& c) {
-    const double error = fitter.approach(tried, maxSteps, INFINITY, c).value_or(INFINITY);
+    const double error = fitter.approach(tried, maxSteps, bestError, c).value_or(INFINITY);
     const double little = std::max(1e-6 * rangeOf(points.y), 0.01 * bestError);
     if (error > bestError + little) return false;
     const double unrest = calmness.unrest(tried, c);

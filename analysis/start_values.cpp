@@ -8,9 +8,7 @@
 #include <numbers>
 #include <numeric>
 
-#include "analysis/curve_fit.h"
 #include "analysis/numeric.h"
-#include "analysis/qoranalysis.h"
 
 namespace qoranalysis {
 namespace {
@@ -227,28 +225,13 @@ StartVectors gaussian_xtra(PointsView points) {
 }
 
 StartVectors damped_harmonic_xtra(PointsView points) {
-  const double radians = 1;
-  const CurveFit sine = lm_curve_fit(QORANALYSIS_FIT_SINE, points, {}, nullptr, radians);
-  if (sine.status != 0) return {};
-  const double frequency = sine.coefficients[1], phase = sine.coefficients[2],
-               offset = sine.coefficients[3];
-  std::vector<double> x, envelope;
-  for (size_t i = 0; i < points.x.size(); ++i) {
-    const double swing = std::sin(frequency * points.x[i] + phase);
-    if (std::fabs(swing) <= 0.01) continue;
-    x.push_back(points.x[i]);
-    envelope.push_back((points.y[i] - offset) / swing);
-  }
-  StartVectors vectors;
-  const CurveFit decay =
-      lm_curve_fit(QORANALYSIS_FIT_NATURAL_EXPONENT, {x, envelope}, {}, nullptr, 0);
-  if (decay.status == 0)
-    vectors.push_back({decay.coefficients[0], decay.coefficients[2], frequency, phase, offset});
-  // Near the sine's zeros the envelope is mostly noise, and may hide how little or how much the
-  // swings fade.
+  const Wave wave = strongestWave(points);
+  if (wave.frequency == 0) return {};
   const auto [first, last] = std::ranges::minmax(points.x);
-  for (const double fading : {0.0, 2.0, 5.0})
-    vectors.push_back({sine.coefficients[0], fading / (last - first), frequency, phase, offset});
+  StartVectors vectors;
+  for (const double fading : {0.0, 2.0, 5.0, 15.0})
+    vectors.push_back(
+        {wave.amplitude, fading / (last - first), wave.frequency, wave.phase, wave.offset});
   return vectors;
 }
 

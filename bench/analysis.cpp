@@ -4,8 +4,7 @@
 //
 // Prints the time for a point, then the ratio. Aims: built-in models at most 0.5 at 300 points and
 // 0.2 at 100,000, typed equations at most 0.5, spectra within 1.2 times, reading the JSON text
-// within 1 time of the fit. The damped harmonic's start vectors come from two more fits, which only
-// our side has to do.
+// within 1 time of the fit.
 
 #include <libalglib/fasttransforms.h>
 #include <libalglib/interpolation.h>
