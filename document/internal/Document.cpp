@@ -210,6 +210,8 @@ bool ObjectIndex::Insert(std::shared_ptr<QorUdmNode> node) {
   const uint32_t id = node->id;
   const auto place = position(mEntries, id);
   if (id == 0 || (place != mEntries.end() && place->id == id)) return false;
+  std::vector<uint32_t>& ids = mIds[node->type];
+  ids.insert(std::ranges::lower_bound(ids, id), id);
   mEntries.insert(place, Entry{id, std::move(node)});
   return true;
 }
@@ -218,21 +220,24 @@ std::shared_ptr<QorUdmNode> ObjectIndex::Remove(uint32_t id) {
   const auto found = position(mEntries, id);
   if (found == mEntries.end() || found->id != id) return nullptr;
   std::shared_ptr<QorUdmNode> node = found->node;
+  std::vector<uint32_t>& ids = mIds[node->type];
+  ids.erase(std::ranges::lower_bound(ids, id));
   mEntries.erase(found);
   return node;
 }
 
 uint32_t ObjectIndex::CountOf(QorUdmNodeType type, uint32_t parent) const {
-  return static_cast<uint32_t>(std::count_if(begin(), end(), [&](const Entry& object) {
-    return object->type == type && (parent == 0 || object->parent_id == parent);
-  }));
+  const std::vector<uint32_t>& ids = mIds[type];
+  if (parent == 0) return static_cast<uint32_t>(ids.size());
+  return static_cast<uint32_t>(
+      std::ranges::count_if(ids, [&](uint32_t id) { return Find(id)->parent_id == parent; }));
 }
 
 uint32_t ObjectIndex::NthOf(QorUdmNodeType type, uint32_t n, uint32_t parent) const {
-  for (const Entry& object : *this) {
-    if (object->type != type || (parent != 0 && object->parent_id != parent)) continue;
-    if (n-- == 0) return object.id;
-  }
+  const std::vector<uint32_t>& ids = mIds[type];
+  if (parent == 0) return n < ids.size() ? ids[n] : 0;
+  for (const uint32_t id : ids)
+    if (Find(id)->parent_id == parent && n-- == 0) return id;
   return 0;
 }
 

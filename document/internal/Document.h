@@ -20,6 +20,7 @@
 
 #include <libxml/tree.h>
 
+#include <array>
 #include <atomic>
 #include <memory>
 #include <string>
@@ -124,6 +125,7 @@ class ObjectIndex {
 
  private:
   std::vector<Entry> mEntries;  // sorted; new ids are nearly always the highest
+  std::array<std::vector<uint32_t>, kQorUdmNodeAny> mIds;  // those of each type, sorted
 };
 
 }  // namespace udm
