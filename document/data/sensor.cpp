@@ -216,10 +216,7 @@ bool qor_udm_sensor_remove(QorUdmDocumentId document_id, uint32_t id) {
   if (!document) return false;
   Change change(*document);
   if (document->objects.Find<Sensor>(id)) {
-    // The removal raises the document's age; it has to say so as well.
-    change.RemoveObject(id, kQorUdmNodeSensor);
-    change.Emit(kQorUdmSignalAgeUpdated);
-    return true;
+    return change.RemoveObject(id, kQorUdmNodeSensor);
   }
   // A channel that was loaded without source or column is no object.
   xmlNodePtr channel = find_channel(*document, id);

@@ -61,7 +61,7 @@ bool change_cells(Column& column, Report report, Signals& signals, Use change) {
     }
     if (report != Report::kNothing) column.modified = qor::Clock::WholeSecondsSinceEpoch();
     if (report != Report::kUpdated && column.cells.FirstChanged() != Cells::kNothingChanged)
-      signals.HideChange();
+      signals.HideQuietly();
   }
   if (report == Report::kUpdated) emit_updated(signals, column);
   return true;

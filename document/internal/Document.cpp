@@ -244,6 +244,7 @@ uint32_t ObjectIndex::NthOf(QorUdmNodeType type, uint32_t n, uint32_t parent) co
 // ---- Changes ----
 
 Signals::~Signals() {
+  if (mOwesAgeUpdated) Emit(kQorUdmSignalAgeUpdated);
   if (mPending.empty() || !mDocument.BeginEmission()) return;
   const Emission emission{&mDocument, innermost_emission};
   innermost_emission = &emission;
@@ -272,6 +273,7 @@ void Signals::BumpAge(QorUdmNode& object) {
 void Signals::BumpAge() {
   BumpAgeQuietly();
   Emit(kQorUdmSignalAgeUpdated);
+  mOwesAgeUpdated = false;
 }
 
 void Signals::BumpAgeQuietly() {
@@ -293,6 +295,7 @@ bool Change::AddObject(std::shared_ptr<QorUdmNode> object,
   object->element = element;
   element->_private = object.get();
   mDocument.age += object->age;
+  mOwesAgeUpdated = true;
   return true;
 }
 
@@ -313,6 +316,7 @@ bool Change::RemoveObject(uint32_t id, QorUdmNodeType type) NO_THREAD_SAFETY_ANA
     UDM_LOG(kLogError, "Failed to locate parent for id %u", id);
   }
   BumpAgeQuietly();
+  mOwesAgeUpdated = true;
   std::erase_if(mDocument.removed, [](const auto& earlier) { return earlier.expired(); });
   mDocument.removed.push_back(object);
 

@@ -274,11 +274,16 @@ class Signals {
   void BumpAge(QorUdmNode& object);
   void BumpAge();
 
-  // The document's age rises without a signal.
+  // The document's age rises without a signal: for what is never saved.
   void BumpAgeQuietly();
 
-  // The document's age stays for now: see qor_udm_document_settle_age.
+  // The document's age stays for now (see qor_udm_document_settle_age), but it says "age updated".
   void HideChange() {
+    HideQuietly();
+    mOwesAgeUpdated = true;
+  }
+  // The same for cells whose writer will report them itself.
+  void HideQuietly() {
     if (!mDocument.has_hidden_change) mDocument.has_hidden_change = true;
   }
 
@@ -290,6 +295,7 @@ class Signals {
   };
   QorUdmDocument& mDocument;
   std::vector<Pending> mPending;
+  bool mOwesAgeUpdated = false;  // something must be saved, and no "age updated" has said so yet
 };
 
 // One change of a document: holds its lock for writing, then releases it and sends the signals.
@@ -301,7 +307,7 @@ class SCOPED_CAPABILITY Change : public Signals {
   QorUdmDocument& document() const { return mDocument; }
 
   // Binds the object to its element and puts it into the index; the document's age grows by the
-  // object's own. No signal. False when the id is taken.
+  // object's own. False when the id is taken.
   bool AddObject(std::shared_ptr<QorUdmNode> object, xmlNodePtr element);
 
   // Takes the object out of the index, frees its element with everything below it and lets it say

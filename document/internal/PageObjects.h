@@ -26,20 +26,15 @@ xmlNodePtr append_object(QorUdmDocument& document, ElementKind kind, uint32_t id
 xmlNodePtr find_object(QorUdmDocument& document, ElementKind kind, uint32_t id)
     REQUIRES_SHARED(document.lock);
 
-// What an add does to the document's age.
-enum class AddAge { kKeep, kRaise, kRaiseWithSignal };
-
 // Adds an object with a new id, which is the answer. `fill(element)` writes what follows the "ID".
 template <class Record, class Fill>
-uint32_t add_object(QorUdmDocumentId handle, ElementKind kind, const Record* record, AddAge age,
-                    Fill&& fill) {
+uint32_t add_object(QorUdmDocumentId handle, ElementKind kind, const Record* record, Fill&& fill) {
   DocumentRef document = get_document(handle);
   if (document == nullptr || record == nullptr) return 0;
   Change change(*document);
   const uint32_t id = qor_udm_document_id_next(*document);
   fill(append_object(*document, kind, id));
-  if (age == AddAge::kRaise) change.BumpAgeQuietly();
-  if (age == AddAge::kRaiseWithSignal) change.BumpAge();
+  change.BumpAge();
   return id;
 }
 

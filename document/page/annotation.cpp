@@ -123,7 +123,7 @@ void convert_annotation(QorUdmDocument& document, const xmlNode* graph, xmlNodeP
 using namespace udm;
 
 uint32_t qor_udm_page_annotation_add(QorUdmDocumentId doc, const _QorUdmAnnotationInfo* info) {
-  return add_object(doc, kAnnotation, info, AddAge::kRaiseWithSignal,
+  return add_object(doc, kAnnotation, info,
                     [&](xmlNodePtr element) { fill_annotation(element, *info); });
 }
 

@@ -44,7 +44,7 @@ using namespace udm;
 // ---- Math constants ----
 
 uint32_t qor_udm_math_constant_add(QorUdmDocumentId doc, const _QorUdmMathConstant* constant) {
-  return add_object(doc, kMathConstant, constant, AddAge::kRaiseWithSignal,
+  return add_object(doc, kMathConstant, constant,
                     [&](xmlNodePtr element) { add_fields(element, constant, kConstantFields); });
 }
 

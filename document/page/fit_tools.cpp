@@ -110,7 +110,7 @@ bool finish_set(Change& change, uint32_t mask, const char* failure) {
 using namespace udm;
 
 uint32_t qor_udm_page_manual_fit_add(QorUdmDocumentId doc, const _QorUdmManualFitInfo* info) {
-  return add_object(doc, kManualFit, info, AddAge::kRaise, [&](xmlNodePtr element) {
+  return add_object(doc, kManualFit, info, [&](xmlNodePtr element) {
     add_fields(element, info, kFitFields);
     add_coef_list(element, info->coefficient_count, info->coefficients, info->uncertainties);
     add_fields(element, info, kFitQualityFields);
@@ -136,7 +136,7 @@ bool qor_udm_page_manual_fit_set(QorUdmDocumentId doc, uint32_t id,
 
 uint32_t qor_udm_page_measurement_tool_add(QorUdmDocumentId doc,
                                            const _QorUdmMeasurementTool* info) {
-  return add_object(doc, kMeasurementTool, info, AddAge::kRaise, [&](xmlNodePtr element) {
+  return add_object(doc, kMeasurementTool, info, [&](xmlNodePtr element) {
     add_fields(element, info, kToolFields);
     for (const ToolVertex& vertex : kToolVertices) {
       add_vertex(element, vertex.tag, info->*vertex.x, info->*vertex.y);

@@ -224,7 +224,7 @@ constexpr Field kLayoutFields[] = {
 using namespace udm;
 
 uint32_t qor_udm_page_movie_add(QorUdmDocumentId doc, const _QorUdmMovieInfo* info) {
-  return add_object(doc, kMovie, info, AddAge::kRaiseWithSignal, [&](xmlNodePtr movie) {
+  return add_object(doc, kMovie, info, [&](xmlNodePtr movie) {
     add_movie(movie, static_cast<uint32_t>(all_if_zero(info->mask)), *info);
   });
 }

@@ -219,6 +219,7 @@ bool Udm::GetDocumentAge(unsigned& age) const {
     Log("%s: called before document initialized!", __func__);
     return false;
   }
+  qor_udm_document_settle_age(mDocumentId);
   age = qor_udm_document_age(mDocumentId);
   return true;
 }

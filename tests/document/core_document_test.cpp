@@ -126,8 +126,8 @@ TEST(Handles, FreeingLeavesTheDocumentToItsLastUser) {
   {
     const TestDocument handle;
     document = udm::get_document(handle);
-    qor_udm_document_on_age_updated(handle, Heard::Signal, &heard);
     const uint32_t id = AddObject(handle);
+    qor_udm_document_on_age_updated(handle, Heard::Signal, &heard);
     qor::ReaderLock lock(document->lock);
     object = document->objects.Find(id)->shared_from_this();
   }

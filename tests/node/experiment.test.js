@@ -120,6 +120,32 @@ test('exports again only what has changed', async () => {
   assert.deepEqual(await exportAs('xml', { age: changed.age }), { age: changed.age });
 });
 
+test('says of everything that a user would lose that there is something to save', async () => {
+  const { experimentId } = await importCsv('t,y\n0,1\n1,2\n');
+  const edits = [
+    ['set-notes-state', { text: 'Careful' }],
+    ['add-graph', { experimentId }],
+    ['add-manual-fit', { coefficients: [1] }],
+    ['set-custom-curve-fit', { name: 'Mine', expression: 'A*x' }],
+    ['udm:add-meter', { columnId: 12 }],
+    ['udm:remove-meter', (id) => ({ id })],
+    ['add-datamark', { rowIndex: 1 }],
+    ['remove-datamark', (id) => ({ id })],
+    ['udm:add-object', { objectType: 'measurement-tool', type: 'angle' }],
+    ['strike-rows', { dataSetId: 0, row: 0, count: 1, strikethrough: true }],
+    ['unstrike-all-rows', {}],
+  ];
+  let last;
+  for (const [method, params] of edits) {
+    const { age } = await result('document-age');
+    host.received = [];
+    last = await result(method, typeof params === 'function' ? params(last) : params);
+    const heard = host.received.some((text) => text.includes('dw:document-age-updated'));
+    assert.ok(heard, `${method} is announced`);
+    assert.ok((await result('document-age')).age > age, `${method} raises the age`);
+  }
+});
+
 test('reads what a document says about itself without opening it', async () => {
   const { experimentId } = await importCsv('t,y\n0,1\n');
   await result('set-experiment-name', { name: 'Pendulum' });
