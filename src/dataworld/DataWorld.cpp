@@ -196,7 +196,7 @@ std::shared_ptr<StoreCollection> DataWorld::CreateStoreCollection(
   }
   made.dataSet->SetForeignId(foreignId);
   AddToList(made.dataSet);
-  if (made.isLatest) SetLatest(made.dataSet);
+  if (made.isLatest) ForceSetLatestDataSet(dataSetId);
   if (made.hasColumns)
     for (const auto& store : made.dataSet->GetStores()) AddDataColumn(store, 0, 0, false);
 
@@ -295,10 +295,26 @@ void DataWorld::KeepSensorsBound(const StoreCollection& removed) const {
   }
 }
 
+namespace {
+
+void SaveWhetherLatest(uint32_t documentId, uint32_t dataSetId, bool isLatest) {
+  _QorUdmDatasetInfo info;
+  info.mask = kQorUdmDatasetLatest;
+  if (!qor_udm_dataset_get_info(documentId, dataSetId, &info) || info.latest == isLatest) return;
+  info.latest = isLatest;
+  info.mask = kQorUdmDatasetLatest;
+  qor_udm_dataset_set_info(documentId, dataSetId, &info);
+}
+
+}  // namespace
+
 bool DataWorld::ForceSetLatestDataSet(uint32_t dataSetId) {
   auto dataSet = GetStoreCollectionForDataset(dataSetId);
   if (!dataSet) return false;
+  const uint32_t latestId = dataSet->GetId();
   SetLatest(std::move(dataSet));
+  for (const auto& each : GetStoreCollections())
+    SaveWhetherLatest(GetExperimentId(), each->GetId(), each->GetId() == latestId);
   return true;
 }
 

@@ -13,12 +13,13 @@ namespace qor {
 // Document callbacks run on whatever thread changed the document. Unregistering waits for them, so
 // the data world is there while one runs.
 
-void DataWorld::DataSetCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t dataSetId, uint32_t,
-                                uint32_t, void* self) {
+void DataWorld::DataSetCallback(QorUdmSignal signal, QorUdmDocumentId, uint32_t dataSetId,
+                                uint32_t mask, uint32_t, void* self) {
   if (signal != kQorUdmSignalDatasetProperties) {
     Log("%s: Unexpected signal %d", "udm_dataset_cb", signal);
     return;
   }
+  if (mask == kQorUdmDatasetLatest) return;  // nobody is shown which one it is
   const auto& world = *static_cast<const DataWorld*>(self);
   world.OnDataSetUpdated(dataSetId);
   world.CheckDataSetsCalcColumns();  // some show the names of data sets

@@ -381,6 +381,12 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
       Log(LogLevel::kWarning, "Dependent column %u has no group", dependentId);
     }
   }
+  // A column that lacks inputs, such as one in a spectrum's data set, says less than an earlier one
+  // of its group.
+  if (const auto group = mWorld.GetDataGroup(info.group_id)) {
+    const auto known = group->GetParams();
+    if (params.calcDependentGroups.size() < known->calcDependentGroups.size()) return *known;
+  }
   params.calcCustomEquation =
       info.custom_equation ? info.custom_equation : DataWorld::MakeExpression(params);
   params.calcCustomEqNeedsParsing = !params.calcCustomEquation.empty();

@@ -169,16 +169,15 @@ TEST_F(WorldLoad, TakesOverTheKindsThatAreAskedFor) {
   // Without the graphs, nothing that hangs on them.
   experiment->SetSubset(ExperimentSubset(ExperimentSubset::kMeters));
   const uint32_t last = AddDocumentDataSet(kQorUdmDatasetOrdinary);
-  LoadAs(kQorUdmAppKelbrin, "6.2.0");
-  EXPECT_THAT(LoadedDataSets(), ElementsAre(first, match, last));
-  EXPECT_EQ(world.GetLatestStoreCollection()->GetId(), last);
-
-  _QorUdmDatasetInfo info;
-  info.latest = true;
-  info.mask = kQorUdmDatasetLatest;
-  qor_udm_dataset_set_info(document, first, &info);
-  LoadAs(kQorUdmAppKelbrin, "6.2.0");
-  EXPECT_EQ(world.GetLatestStoreCollection()->GetId(), first);
+  for (const bool isNamed : {true, false}) {
+    _QorUdmDatasetInfo info;
+    info.latest = isNamed;
+    info.mask = kQorUdmDatasetLatest;
+    qor_udm_dataset_set_info(document, first, &info);
+    LoadAs(kQorUdmAppKelbrin, "6.2.0");
+    EXPECT_THAT(LoadedDataSets(), ElementsAre(first, match, last));
+    EXPECT_EQ(world.GetLatestStoreCollection()->GetId(), isNamed ? first : last);
+  }
 }
 
 // Notes what loading tells and what the document's changes tell later.

@@ -96,5 +96,43 @@ TEST_F(Reload, OldFormulasAreWrittenAnewOnce) {
   EXPECT_FALSE(current->GetDataWorld().UpdateDocument());
 }
 
+TEST_F(Reload, ANamedEquationOutlivesDataSetsThatLackItsInputs) {
+  for (const char* type : {"spectrum", "histogram", "prediction", "fft"}) {
+    const pp::VarDictionary description = Json(std::string(R"({"type": ")") + type + "\"}");
+    World().CreateStoreCollection(&description, plot.dataSet.get());
+  }
+  DataGroupParams params = DefaultDataGroupParams(kQorUdmSessionNormal, StoreType::kCalc);
+  params.name = "Sum";
+  params.calcEquation = static_cast<QorUdmEqType>(14);  // X + Y
+  for (const char* input : {"t", "y"})
+    params.calcDependentGroups.push_back(World().GetGroups().GetGroupByName(input)->GetGroupId());
+  params.calcCustomEqNeedsParsing = true;
+  World().CreateCalcColumnGroup(params, 0);
+
+  auto again = experiment;
+  for (int saving = 0; saving < 2; ++saving) {
+    again = laboratory.Import(Export(*again));
+    const auto sum = again->GetDataWorld().GetGroups().GetGroupByName("Sum")->GetParams();
+    EXPECT_EQ(sum->calcDependentGroups, params.calcDependentGroups);
+    EXPECT_EQ(sum->calcCustomEquation, DataWorld::MakeExpression(params));
+    EXPECT_TRUE(sum->calcCustomEqNeedsParsing);
+  }
+}
+
+TEST_F(Reload, TheLatestDataSetStaysTheLatest) {
+  const auto latestOf = [](const std::shared_ptr<Experiment>& which) {
+    return which->GetDataWorld().GetLatestStoreCollection()->GetId();
+  };
+  const uint32_t first = plot.dataSet->GetId();
+  const uint32_t second = World().CreateStoreCollection(nullptr, plot.dataSet.get())->GetId();
+  auto again = laboratory.Import(Export(*experiment));
+  EXPECT_EQ(latestOf(again), second);
+  again->GetDataWorld().ForceSetLatestDataSet(first);
+  again = laboratory.Import(Export(*again));
+  EXPECT_EQ(latestOf(again), first);
+  const uint32_t third = again->GetDataWorld().CreateStoreCollection(nullptr, nullptr)->GetId();
+  EXPECT_EQ(latestOf(laboratory.Import(Export(*again))), third);
+}
+
 }  // namespace
 }  // namespace qor
