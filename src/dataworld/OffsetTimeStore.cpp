@@ -21,7 +21,8 @@ OffsetTimeStore::OffsetTimeStore(const OffsetTimeStore& other, uint32_t columnId
     : TimeStore(other, columnId, dataSet), mOffset(other.mOffset.load()) {}
 
 void OffsetTimeStore::ResetOffset() {
-  mOffset = GetCount() ? _GetNthUnmodified(0) : 0.0;
+  const double first = GetCount() ? _GetNthUnmodified(0) : 0.0;
+  mOffset = std::isnan(first) ? 0.0 : first;
 }
 
 bool OffsetTimeStore::SetMultiplier(double multiplier) {
@@ -41,6 +42,24 @@ void OffsetTimeStore::ReadValues(uint32_t first, std::span<double> values, bool 
 bool OffsetTimeStore::GetValue(int row, double& value) const {
   value = _GetNth(row);
   return true;
+}
+
+bool OffsetTimeStore::SetValue(int row, const pp::Var& value, bool quiet) {
+  const bool done = TimeStore::SetValue(row, value, quiet);
+  ResetOffset();
+  return done;
+}
+
+bool OffsetTimeStore::InsertValue(int row, double value, bool quiet) {
+  const bool done = TimeStore::InsertValue(row, value, quiet);
+  ResetOffset();
+  return done;
+}
+
+bool OffsetTimeStore::InsertValues(const std::vector<double>& values, uint32_t firstRow) {
+  const bool done = TimeStore::InsertValues(values, firstRow);
+  ResetOffset();
+  return done;
 }
 
 TimeStore::Added OffsetTimeStore::StoreTime(double seconds, int& row, bool quiet) {

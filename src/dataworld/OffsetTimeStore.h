@@ -14,9 +14,10 @@ class OffsetTimeStore : public TimeStore {
                   uint32_t siblingColumnId, bool before);
   OffsetTimeStore(const OffsetTimeStore& other, uint32_t columnId, StoreCollection& dataSet);
 
-  // The first stored time is shown as 0 from now on.
+  // The first stored time is shown as 0 from now on; while its cell is empty, 0 is.
   void ResetOffset();
   void SetOffset(double offset) { mOffset = offset; }
+  double GetOffset() const { return mOffset; }
 
   // True when that changes the multiplier; NaN and 0 are refused.
   bool SetMultiplier(double multiplier);
@@ -31,6 +32,10 @@ class OffsetTimeStore : public TimeStore {
   // Always true, also for an empty cell.
   bool GetValue(int row, double& value) const override;
 
+  // Another first time moves all that are shown.
+  bool SetValue(int row, const pp::Var& value, bool quiet) override;
+  bool InsertValue(int row, double value, bool quiet) override;
+  bool InsertValues(const std::vector<double>& values, uint32_t firstRow) override;
   Added StoreTime(double seconds, int& row, bool quiet) override;
   bool Remove(int row, bool quiet) override;
   bool TransformValues(const std::shared_ptr<const Conversion>& from,

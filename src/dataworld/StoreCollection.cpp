@@ -223,6 +223,10 @@ std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& so
   }
   const uint32_t columnId = qor_udm_datacolumn_insert(GetDocumentId(), mDataSetId,
                                                       sibling ? sibling->GetColumnId() : 0, &info);
+  // A new column is written without its direction.
+  info.mask = kQorUdmColumnDirection;
+  if (columnId && info.direction != kQorUdmDirectionNone)
+    qor_udm_datacolumn_set_info(GetDocumentId(), columnId, &info);
   qor_udm_datacolumn_info_destroy(&info);
   if (!columnId) {
     Log("Failed to add column for store clone");

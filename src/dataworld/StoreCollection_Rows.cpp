@@ -351,6 +351,8 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
                                  bool quiet) {
   if (!store || !store->CanReach(values)) return false;
   const uint32_t formerCells = store->GetCount();
+  const auto times = std::dynamic_pointer_cast<OffsetTimeStore>(store);
+  const double formerOffset = times ? times->GetOffset() : 0;
   std::vector<uint32_t> rows;
   bool done = true;
   for (const auto& cell : values) {
@@ -368,6 +370,7 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
   std::ranges::sort(rows);  // blocks that come in any order are slow to gather
   CalcCellChanges written;
   for (const uint32_t row : rows) written.AddBlock(row, row);
+  if (times && times->GetOffset() != formerOffset) written.AddBlock(0, times->GetCount() - 1);
   for (const auto& [firstRow, lastRow] : written.GetBlocks()) {
     const auto first = static_cast<uint32_t>(firstRow);
     const auto end = static_cast<uint32_t>(lastRow + 1);

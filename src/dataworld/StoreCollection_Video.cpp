@@ -72,13 +72,21 @@ std::shared_ptr<DataStore> StoreCollection::CreatePixelStore(const _QorUdmDataco
   if (info.store_type != kQorUdmStorePixel) return nullptr;
   const MovieGeometry geometry = GeometryOfMovie(documentId);
 
+  // Older documents lack the direction of a copy for a later data set. It is that of the group, or
+  // follows from the order of the object's columns where the copy has taken it from the group too.
+  QorUdmDatacolumnDirection direction = info.direction;
+  if (const auto group = mWorld.GetDataGroup(info.group_id); group && !direction)
+    direction = group->GetParams()->direction;
+
   uint32_t partnerId = 0;
   std::array<uint32_t, 2> columns{};
-  if (qor_udm_vertex_get_columns(documentId, mDataSetId, info.vertex_id, columns.data(), 2))
-    partnerId = columns[0] == columnId ? columns[1] : columns[0];
+  if (qor_udm_vertex_get_columns(documentId, mDataSetId, info.vertex_id, columns.data(), 2)) {
+    const bool isFirst = columns[0] == columnId;
+    partnerId = columns[isFirst ? 1 : 0];
+    if (!direction) direction = isFirst ? kQorUdmDirectionX : kQorUdmDirectionY;
+  }
 
-  auto store =
-      std::make_shared<PixelStore>(*this, columnId, partnerId, info, 0, false, info.direction);
+  auto store = std::make_shared<PixelStore>(*this, columnId, partnerId, info, 0, false, direction);
   store->SetOrigin(geometry.originX, geometry.originY);
   store->SetRotation(geometry.rotation);
   if (geometry.scale >= 1e-9) store->SetScaleFactor(geometry.scale);

@@ -354,6 +354,7 @@ auto VideoAnalysis::GetDependentDataForCenterOfMass() -> std::optional<Pair<Cent
 }
 
 double VideoAnalysis::ComputeCenterOfMass(const std::vector<double>& values) {
+  if (mMasses.empty()) GetDependentDataForCenterOfMass();  // only the video application loads them
   if (values.size() != mMasses.size()) {
     Log(LogLevel::kWarning, "Mismatch between values and masses (%zu x %zu)", values.size(),
         mMasses.size());

@@ -9,6 +9,7 @@
 
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/PixelStore.h"
+#include "src/dataworld/TimeStore.h"
 #include "src/sensors/CalcColumnInfo.h"
 #include "src/video/VideoAnalysis.h"
 #include "tests/experiment/Laboratory.h"
@@ -133,6 +134,46 @@ TEST_F(Video, ScaleOriginAndRotationHoldForLaterObjectsAndAfterReopening) {
   }
   EXPECT_EQ(Text(Model().GetSourcePixels(first)), "[[200,50]]");
   EXPECT_EQ(Text(Model().GetFrameTimes()), "[3]");
+}
+
+TEST_F(Video, PointsOutliveLaterDataSetsHoweverOftenTheyAreSaved) {
+  Model().UpdateObjectValues(first, {{3.0, 200, 50}, {4.0, 210, 60}});
+  const uint32_t dataSetId = Model().GetStoreCollection()->GetId();
+  experiment->GetDataWorld().CreateStoreCollection(nullptr, Model().GetStoreCollection().get());
+  for (int saving = 0; saving < 3; ++saving) {
+    Reopen();
+    const auto dataSet = experiment->GetDataWorld().GetStoreCollectionForDataset(dataSetId);
+    const auto x = dataSet->GetPixelStore(first, kQorUdmDirectionX);
+    const auto y = dataSet->GetPixelStore(first, kQorUdmDirectionY);
+    ASSERT_TRUE(x && y);
+    EXPECT_EQ(x->_GetNth(1), 210);
+    EXPECT_EQ(y->_GetNth(1), 60);
+  }
+}
+
+TEST_F(Video, TimesThatAreTypedShowAsAfterReopening) {
+  const auto dataSet = Model().GetStoreCollection();
+  dataSet->UpdateStoreCells(dataSet->GetTimeStore()->GetColumnId(), {{1, 6.0}, {2, 8.0}, {0, 5.0}});
+  EXPECT_THAT(Values("Time"), ElementsAre(0, 1, 3));
+  Reopen();
+  EXPECT_THAT(Values("Time"), ElementsAre(0, 1, 3));
+}
+
+TEST_F(Video, TheCenterOfMassIsComputedInTheGraphingApplicationToo) {
+  const uint32_t second = Model().CreateObject(" 2");
+  Model().UpdateObjectProps(first, {"", 2, "g"});
+  Model().UpdateObjectProps(second, {"", 6, "g"});
+  Model().UpdateObjectValues(first, {{0, 1, 0}});
+  Model().UpdateObjectValues(second, {{0, 5, 0}});
+  VACenterOfMassColumns columns;
+  ASSERT_TRUE(Model().EnableCenterOfMass(columns));
+
+  SetApplicationTypeByName("KB");
+  Reopen();
+  experiment->GetDataWorld().StrikeRows(0, true, 0, 1);
+  EXPECT_THAT(Values("X CoM"), ElementsAre(testing::IsNan()));
+  experiment->GetDataWorld().UnstrikeAllRows();
+  EXPECT_THAT(Values("X CoM"), ElementsAre(4));
 }
 
 TEST_F(Video, TheCenterOfMassFollowsMassesAndObjectsAlsoAfterReopening) {
