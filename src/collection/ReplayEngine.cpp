@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 #include <utility>
 
 #include "document/qor_udm_cells.h"
@@ -90,13 +91,16 @@ void ReplayEngine::SetTimestamp(double seconds) {
     times = mState.times;
   }
   if (!times) return;
-  const unsigned visible = CountRowsUpTo(*times, seconds / SecondsPerUnit(*times));
+  const bool isEndless = std::isinf(seconds) && seconds > 0;  // also rows that are yet to come
+  const unsigned visible =
+      isEndless ? kAllRows : CountRowsUpTo(*times, seconds / SecondsPerUnit(*times));
   unsigned before;
   {
     MutexLock lock(mMutex);
     before = std::exchange(mState.visibleRows, visible);
   }
   const auto [first, end] = std::minmax(before, visible);
+  if (end == kAllRows) return RefreshRows(-1, 0);
   RefreshRows(static_cast<int>(first), static_cast<int>(end - first));
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <iterator>
+#include <limits>
 #include <map>
 #include <optional>
 #include <string_view>
@@ -266,11 +267,13 @@ void DataWorld::ChooseLatest() {
   }
 }
 
+// All rows are shown: nothing moves or ends a replay that comes with a document.
 void DataWorld::AnnounceReplay(uint32_t documentId) const {
   _QorUdmDataWorldInfo info;
   const auto delegate = mDelegate.Lock();
   if (!delegate || !qor_udm_dataworld_get_info(documentId, &info)) return;
-  if (info.replay_active) delegate->OnReplayEnabled(true, info.replay_dataset_id, 0, 0.0);
+  constexpr double kEnd = std::numeric_limits<double>::infinity();
+  if (info.replay_active) delegate->OnReplayEnabled(true, info.replay_dataset_id, 0, kEnd);
   qor_udm_dataworld_info_destroy(&info);
 }
 

@@ -6,6 +6,7 @@
 #include "tests/collection/Client.h"
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace qor {
 namespace {
@@ -62,6 +63,24 @@ TEST(Replay, ShowsTheRowsUpToItsTime) {
   EXPECT_EQ(recording.Heard(), "1:null 2:null ");
   recording.experiment->GetController()->OnReplayEnabled(false, 0, 0, 0);
   EXPECT_EQ(recording.Heard(), "0:10 1:11 2:12 3:13 ");
+}
+
+TEST(Replay, HidesNothingOfADocumentThatWasSavedDuringOne) {
+  Client client;
+  const Recording recording(client);
+  _QorUdmDataWorldInfo info;
+  info.mask = kQorUdmDataWorldReplay;
+  info.replay_active = true;
+  info.replay_dataset_id = recording.dataSet->GetId();
+  ASSERT_TRUE(qor_udm_dataworld_set_info(recording.experiment->GetId(), &info));
+  const std::string saved = Export(*recording.experiment);
+  client.Take();
+  const auto again = client.Import(saved);
+  again->GetController()->FlushRows();
+  std::string heard;
+  for (const auto& message : client.Take()) heard += message.method + Text(message.params) + "\n";
+  EXPECT_THAT(heard, HasSubstr(R"(replay-engine-update{"enabled":true)"));
+  EXPECT_THAT(heard, HasSubstr(R"("values":[10,11,12,13])"));
 }
 
 TEST(Replay, CountsTimeInTheColumnsUnit) {
