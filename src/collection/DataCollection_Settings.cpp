@@ -94,6 +94,11 @@ void Describe(const PhotogateTimingParams& params, _QorUdmMBLBrainInfo& settings
   settings.mask = kQorUdmBrainMode | kQorUdmBrainDigital;
 }
 
+// Documents don't hold every setting; NaN stands for those that are missing.
+double StoredOr(double usual, double stored) {
+  return std::isnan(stored) ? usual : stored;
+}
+
 }  // namespace
 
 // False in a mode that documents don't know.
@@ -173,7 +178,7 @@ bool DataCollection::LoadSettings() {
       mMode = mode == StoredMode::kSelectedEvents ? CollectionMode::kSelectedEvents
                                                   : CollectionMode::kEventsWithEntry;
       EventsModeParams params;
-      params.delta = settings->delta_t;
+      params.delta = StoredOr(params.delta, settings->delta_t);
       params.average = settings->average_data;
       SetModeParams(params, false);
       break;
@@ -187,23 +192,23 @@ bool DataCollection::LoadSettings() {
     case StoredMode::kDropCounting: {
       mMode = CollectionMode::kDropCounting;
       DropCountingParams params;
-      params.delta = settings->delta_t;
+      params.delta = StoredOr(params.delta, settings->delta_t);
       SetModeParams(params, false);
       break;
     }
     default:
       Log("Unhandled collection mode %u", settings->collection_mode);
   }
-  if (settings->delta_t != 0) SetConstant("$__dcDelta", settings->delta_t);
+  if (settings->delta_t > 0) SetConstant("$__dcDelta", settings->delta_t);
   return true;
 }
 
 void DataCollection::TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings) {
   mMode = CollectionMode::kTimeBased;
   TimeGraphParams params;
-  params.delta = settings.delta_t;
+  params.delta = StoredOr(params.delta, settings.delta_t);
   params.continuous = settings.repeat;
-  params.duration = settings.max_duration;
+  params.duration = StoredOr(params.duration, settings.max_duration);
   params.units = settings.time_unit;
   params.triggering.enabled = settings.trigger_enabled != 0;
   params.triggering.prestore = static_cast<int32_t>(settings.pre_trigger_data);
@@ -216,10 +221,10 @@ void DataCollection::TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings) 
 void DataCollection::TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings) {
   mMode = CollectionMode::kPhotogateTiming;
   PhotogateTimingParams params;
-  params.delta = settings.delta_t;
-  params.barWidth = settings.bar_width;
-  params.flagWidth = settings.flag_width;
-  params.gateSeparation = settings.gate_separation;
+  params.delta = StoredOr(params.delta, settings.delta_t);
+  params.barWidth = StoredOr(params.barWidth, settings.bar_width);
+  params.flagWidth = StoredOr(params.flagWidth, settings.flag_width);
+  params.gateSeparation = StoredOr(params.gateSeparation, settings.gate_separation);
   params.numEvents = static_cast<int32_t>(settings.digital_event_count);
   params.barWidthUnits = MotionUnitFromStored(settings.motion_unit);
   switch (settings.collect_sub_mode) {

@@ -251,7 +251,7 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
 
   _QorUdmMBLBrainInfo brain;
   if (!qor_udm_dataset_mbl_brain_get_info(documentId, dataSetId, &brain)) return;
-  if (brain.delta_t != 0.0) {
+  if (brain.delta_t > 0) {
     Log("setting $__dcDelta for dataset %u to %f", dataSetId, brain.delta_t);
     mConstants.SetInternalConstant("$__dcDelta", dataSetId, 0, brain.delta_t);
   }

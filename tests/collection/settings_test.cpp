@@ -57,6 +57,24 @@ TEST(CollectionSettings, SurviveInTheDocument) {
   EXPECT_EQ(Reload(*experiment, CollectionMode::kDropCounting, drops), Text(drops.GetDictionary()));
 }
 
+TEST(CollectionSettings, KeepTheirDefaultsWhereADocumentHasNone) {
+  Client client;
+  std::string text = Export(*client.StartExperiment("{}"));
+  for (const std::string name : {"MBLCollectionDeltaT", "MBLCollectionMaxDuration"}) {
+    const std::string end = "</" + name + ">";
+    const size_t first = text.find("<" + name + ">");
+    ASSERT_NE(first, text.npos);
+    text.erase(first, text.find(end, first) + end.size() - first);
+  }
+  const auto experiment = client.Import(text);
+  DataCollection loaded(*experiment);
+  ASSERT_TRUE(loaded.LoadSettings());
+  TimeGraphParams params;
+  ASSERT_TRUE(loaded.GetModeParams(params));
+  EXPECT_EQ(params.delta, TimeGraphParams().delta);
+  EXPECT_EQ(params.duration, TimeGraphParams().duration);
+}
+
 TEST(CollectionSettings, KeepWhatDocumentsKnowOfPhotogates) {
   Client client;
   const auto experiment = client.StartExperiment("{}");
