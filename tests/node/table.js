@@ -81,13 +81,21 @@ function readDataSets(xml) {
 class Application {
   #answers = new Map();
   #tables = new Map();
+  #hasThermometer = false;
   #lastId = 0;
 
-  static async start() {
+  // With a thermometer, which serves the table that was opened last.
+  static async start({ hasThermometer = false } = {}) {
     const application = new Application();
     native.startup((text) => application.#receive(JSON.parse(text)));
     const feature = [{ name: 'test', description: '', enabled: true }];
-    await application.call('init', { sensorMap: {}, appInfo: {}, featureFlags: { feature } });
+    const appInfo = { shortName: 'KB' };
+    await application.call('init', { sensorMap: {}, appInfo, featureFlags: { feature } });
+    if (hasThermometer) {
+      await application.call('init-soft2-device-interface');
+      await application.call('add-soft2-device', { orderCode: 'HXL-TMP' });
+    }
+    application.#hasThermometer = hasThermometer;
     return application;
   }
 
@@ -98,13 +106,18 @@ class Application {
     return new Promise((resolve) => this.#answers.set(id, resolve));
   }
 
-  // The table of a file, or a new one with one data set and the groups X and Y.
+  // The table of a file, or a new one with one data set and the groups X and Y; with a thermometer,
+  // Time and Temperature.
   async openTable(content) {
     const { result } = await (content
       ? this.call('import', { path: 'a', format: '', content, subset: null })
       : this.call('create-experiment'));
     const table = this.#table(result.experimentId);
-    if (!content) await table.do('experiment-starting', { sessionType: 'ManualEntry' });
+    const sessionType = this.#hasThermometer ? 'DataCollection' : 'ManualEntry';
+    if (this.#hasThermometer) await table.do('sw:ignore-added-sensors', { ignoreSensors: false });
+    if (!content) await table.do('experiment-starting', { sessionType });
+    else if (this.#hasThermometer) await table.do('experiment-restoring');
+    if (this.#hasThermometer) await table.until(() => table.heard.includes('sensor-ready'));
     return table;
   }
 
@@ -185,6 +198,17 @@ class Table {
     return this.do('strike-rows', { dataSetId: this.dataSets[dataSet], row, count, strikethrough });
   }
 
+  // A run into the latest data set.
+  async collect(params) {
+    const runs = () => this.heard.filter((name) => name === 'complete-collection').length;
+    const before = runs();
+    const triggering = { enabled: false };
+    await this.do('set-collection-params', { mode: 'time-based', params: { ...params, triggering } });
+    await this.do('start-measurements');
+    await this.until(() => runs() > before);
+    await this.do('stop-measurements');
+  }
+
   async export() {
     return (await this.do('export', { name: 'a', format: 'xmbl' })).fileString;
   }
@@ -221,7 +245,7 @@ class Table {
         break;
       case 'dw:data-column-added': {
         const { id, groupId, dataSetId, name, dataType, struckRows: struck } = params;
-        this.groups[name] ??= { id: groupId, name };
+        if (this.groups[name]?.id !== groupId) this.groups[name] = { id: groupId, name };
         const isText = dataType === 'text';
         this.#columns.set(id, { id, groupId, dataSetId, isText, struck, cells: [] });
         break;
@@ -243,6 +267,20 @@ class Table {
     this.#onNews();
   }
 
+  // Waits for notifications after which that is so, but not for ever.
+  async until(isSo) {
+    await new Promise((resolve) => {
+      const timer = setTimeout(resolve, PATIENCE_MS);
+      this.#onNews = () => {
+        if (!isSo()) return;
+        clearTimeout(timer);
+        resolve();
+      };
+      this.#onNews();
+    });
+    this.#onNews = () => {};
+  }
+
   // Values come in their own time.
   async #agreement(exported) {
     const differs = ({ id, isText, cells, struck }) => {
@@ -250,16 +288,7 @@ class Table {
       const isSame = heard?.isText === isText && String(heard.struck) === String(struck);
       return !isSame || !areClose(heard.cells, cells, 1e-15);
     };
-    await new Promise((resolve) => {
-      const timer = setTimeout(resolve, PATIENCE_MS);
-      this.#onNews = () => {
-        if (exported.some(differs)) return;
-        clearTimeout(timer);
-        resolve();
-      };
-      this.#onNews();
-    });
-    this.#onNews = () => {};
+    await this.until(() => !exported.some(differs));
     const wrong = exported.find(differs);
     const [column, heard] = [wrong, this.#columns.get(wrong?.id)].map((c) => JSON.stringify(c));
     assert.ok(!wrong, `exported ${column}\nheard    ${heard}`);

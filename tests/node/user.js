@@ -1,18 +1,20 @@
 'use strict';
 
-// A careless user at a table. What was typed, the export, the notifications, a plain evaluation and
-// fresh columns with the same formulas must all agree. QOR_SEED repeats one sequence.
+// A careless user at a table with a thermometer, in a process of their own: sensors serve one
+// experiment at a time. Gets numbers, does the sequence of edits that each stands for, and answers
+// with what went wrong, or null.
 
 process.env.NATIVE_MODULES_LOG_LEVEL = '0';
 
 const assert = require('node:assert/strict');
-const { test } = require('node:test');
 const { PlainTable, isCircular } = require('./plain');
 const { Application, areClose, formulaText } = require('./table');
 
-const SEQUENCES = process.env.QOR_LONG_TESTS ? 2000 : 24;
-const SIDE_BY_SIDE = 12; // most of a sequence's time is spent waiting for notifications
 const TYPO = 'oops';
+const TYPED = ['X', 'Y', 'Z'];
+const MEASURED = ['Time', 'Temperature'];
+const RUN = { delta: 0.05, duration: 0.15, units: 's', continuous: false, remoteLogging: false };
+const RUN_LENGTH = 4;
 
 // Functions that the plain evaluation knows, and others, which only fresh columns check.
 // Arguments: e any formula, c a column, o an offset, i 1 to 3, j 3 or 4, f a cut-off, k the
@@ -34,6 +36,7 @@ class User {
   formulas = new Map();
   constants = { k: 2 };
   typed = []; // for each data set: {rows, columns: {NAME: {isText, cells, struck}}}
+  latest = 0; // the data set that runs go to
   #state;
   #lastName = 0;
 
@@ -44,10 +47,11 @@ class User {
 
   async run() {
     this.table = await this.application.openTable();
-    await this.table.add('Z');
+    for (const name of TYPED) await this.table.add(name);
     this.constantId = await this.table.do('add-user-constant', { name: 'k', value: 2 });
     this.#addEmptyDataSet();
     for (let round = 0; round < 6; ++round) {
+      if (round === 3) await this.#reopen();
       for (let i = this.#below(8); i >= 0; --i) await this.#act();
       await this.#check();
     }
@@ -84,15 +88,17 @@ class User {
   }
 
   #addEmptyDataSet() {
-    const column = () => ({ isText: false, cells: [], struck: new Set() });
-    this.typed.push({ rows: 0, columns: { X: column(), Y: column(), Z: column() } });
+    const column = (name) => [name, { isText: false, cells: [], struck: new Set() }];
+    const columns = Object.fromEntries([...MEASURED, ...TYPED].map(column));
+    this.typed.push({ rows: 0, columns });
+    this.latest = this.typed.length - 1;
   }
 
   // Does one thing to some data set, and notes in `typed` what must come of it.
   #act() {
     const at = this.#below(this.typed.length);
     const dataSet = this.typed[at];
-    const group = this.#pick(this.#groups((isCalculated) => !isCalculated));
+    const group = this.table.groups[this.#pick(TYPED)];
     const calculated = this.#pick(this.#groups((isCalculated) => isCalculated));
     const number = () => (this.#below(6) ? this.#below(41) / 4 - 2 : null);
     const actions = [
@@ -107,7 +113,9 @@ class User {
       [1, () => this.#setRows('clear-dataset', at, 0)],
       [1, () => this.#setRows('dw:prepare-dataset-for-stream', at, this.#below(dataSet.rows + 4))],
       [this.typed.length < 3 ? 2 : 0, () => this.#addDataSet()],
-      [at < this.typed.length - 1 ? 1 : 0, () => this.#removeDataSet(at)],
+      [at !== this.latest ? 1 : 0, () => this.#removeDataSet(at)],
+      [at !== this.latest ? 1 : 0, () => this.#setLatest(at)],
+      [2, () => this.#collect()],
       [1, () => this.#renameDataSet(at, `Run ${++this.#lastName}`)],
       [1, () => this.#setConstant(this.#below(4))],
       [this.formulas.size < 6 ? 7 : 0, () => this.#add(`C${++this.#lastName}`, this.#formula(3))],
@@ -177,7 +185,27 @@ class User {
   #removeDataSet(at) {
     this.steps.push(`[${at}] remove data set`);
     this.typed.splice(at, 1);
+    if (this.latest > at) --this.latest;
     return this.table.do('remove-dataset', { datasetId: this.table.dataSets[at] });
+  }
+
+  #setLatest(at) {
+    this.steps.push(`[${at}] is the latest`);
+    this.latest = at;
+    return this.table.do('dw:set-latest-dataset', { dataSetId: this.table.dataSets[at] });
+  }
+
+  // A data set takes one run.
+  async #collect() {
+    if (this.typed[this.latest].columns.Time.cells.length) await this.#addDataSet();
+    const at = this.latest;
+    this.steps.push(`[${at}] collect`);
+    await this.table.collect(RUN);
+    const { columns } = this.typed[at];
+    columns.Time.cells = Array.from({ length: RUN_LENGTH }, (_, row) => row * RUN.delta);
+    columns.Temperature.cells = await this.table.cells(this.table.groups.Temperature, at);
+    assert.equal(columns.Temperature.cells.filter((cell) => cell !== null).length, RUN_LENGTH);
+    this.typed[at].rows = Math.max(this.typed[at].rows, RUN_LENGTH);
   }
 
   #renameDataSet(at, name) {
@@ -235,16 +263,21 @@ class User {
 
   // A client gives each formula of an opened file again. Half a circle might add rows meanwhile.
   async #reopen() {
-    this.steps.push('reopen');
+    for (let circle; (circle = this.#groups().find(({ id }) => isCircular(id, this.formulas))); )
+      await this.#remove(circle);
+    this.steps.push('save, close and reopen');
     const saved = await this.table.settled();
-    const copy = await this.application.openTable(await this.table.export());
-    assert.deepEqual(await copy.settled(), saved);
-    for (const [id, formula] of this.formulas)
-      if (!isCircular(id, this.formulas)) await copy.change({ id }, formula);
-    for (const [at, { columns }] of (await copy.settled()).entries())
+    const text = await this.table.export();
+    await this.table.do('experiment-closing');
+    this.table = await this.application.openTable(text);
+    assert.deepEqual(await this.table.settled(), saved);
+    for (const [id, formula] of this.formulas) await this.table.change({ id }, formula);
+    for (const [at, { columns }] of (await this.table.settled()).entries()) {
       for (const [i, { id, cells }] of columns.entries())
         assertClose(cells, saved[at].columns[i].cells, `[${at}] column ${id} after reopening`);
-    await copy.do('experiment-closing');
+      // Documents know no rows but those that have cells.
+      this.typed[at].rows = Math.max(...columns.map(({ cells }) => cells.length));
+    }
   }
 
   async #compareWithFreshColumns() {
@@ -263,20 +296,19 @@ class User {
   }
 }
 
-test('keeps a table right whatever is done to it', async () => {
-  const application = await Application.start();
-  const one = Number(process.env.QOR_SEED);
-  const seeds = one ? [one] : Array.from({ length: SEQUENCES }, (_, i) => i + 1);
-  const failures = [];
-  const work = async () => {
-    for (let seed; (seed = seeds.shift());) {
-      const user = new User(application, seed);
-      await user.run().catch((error) => {
-        failures.push([`seed ${seed}`, ...user.steps, error.message].join('\n'));
-      });
-      await user.table.do('experiment-closing');
-    }
-  };
-  await Promise.all(Array.from({ length: SIDE_BY_SIDE }, work)).finally(() => application.close());
-  assert.ok(failures.length === 0, `${failures.length} failed:\n${failures.join('\n\n')}`);
-});
+async function main() {
+  const application = await Application.start({ hasThermometer: true });
+  process.on('disconnect', () => application.close());
+  process.on('message', async (seed) => {
+    const user = new User(application, seed);
+    const failure = await user.run().then(
+      () => null,
+      (error) => [`seed ${seed}`, ...user.steps, error.stack].join('\n'),
+    );
+    await user.table?.call('experiment-closing');
+    process.send(failure);
+  });
+  process.send(null);
+}
+
+main();
