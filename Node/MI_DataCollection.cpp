@@ -8,8 +8,10 @@
 #include "Node/Method.h"
 #include "Node/Module_Instance.h"
 #include "src/collection/DataCollectionController.h"
+#include "src/collection/DeviceManager.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/devices/Device.h"
 #include "src/devices/InstrumentProfile.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
@@ -95,12 +97,14 @@ pp::Var Extend(const InExperiment& in, double factor) {
 
 // ---- runs
 
+// Behind an error that the user can do something about.
+constexpr char kRunInTheWay[] = " A device holds a logged run: retrieve or delete it first.";
+
 pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
   Log("Starting Measurements...");
   if (in.Controller().StartCollection()) return pp::Var::kNull;
   std::string error = "Could not start collection.";
-  if (in.Controller().HasLoggedRunInTheWay())
-    error += " A device holds a logged run: retrieve or delete it first.";
+  if (in.Controller().HasLoggedRunInTheWay()) error += kRunInTheWay;
   return Module_Instance::ErrorVar(error);
 }
 
@@ -156,8 +160,11 @@ pp::Var AddEvent(const InExperiment& in, int columnId, const pp::Var& entry,
 // ---- logging on devices
 
 pp::Var PrepareLogging(const InExperiment& in, const qor::TimeGraphParams& config, int deviceId) {
-  return DoneOr(in.Controller().PrepareRemoteLogging(config, deviceId),
-                "Failed to prepare remote logging.");
+  if (in.Controller().PrepareRemoteLogging(config, deviceId)) return pp::Var::kNull;
+  std::string error = "Failed to prepare remote logging.";
+  const auto device = qor::DeviceManager::Instance()->GetDeviceForId(deviceId);
+  if (device && device->IsOfflineRunInTheWay()) error += kRunInTheWay;
+  return Module_Instance::ErrorVar(error);
 }
 
 pp::Var Retrieve(const InExperiment& in, int deviceId, int runNumber, bool deleteAfterwards) {

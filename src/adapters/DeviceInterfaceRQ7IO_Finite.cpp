@@ -107,22 +107,18 @@ bool DeviceInterfaceRQ7IO::PrepareFiniteCollection(Device& anyDevice,
     return false;
   }
   // The run that the device holds isn't given up for one that it can't record.
-  auto request = RequestFor(params, PlanRun(*device, params));
+  const bool holdsRun = device->GetNumberOfLoggedRuns() > 0;
+  if (!holdsRun) ClearFiniteCollection(*device);
+  const RunSetup setup = SetUpRun(*device, params);
+  auto request = RequestFor(params, setup);
   if (!request) return false;
-  if (device->GetNumberOfLoggedRuns() > 0 &&
-      !CheckRequest(*device, *request, params.delta, params.duration)) {
-    return false;
-  }
-  if (!ClearFiniteCollection(*device) && device->GetNumberOfLoggedRuns() > 0) {
+  const auto samples = CheckRequest(*device, *request, setup.period, params.duration);
+  if (!samples) return false;
+  if (holdsRun && !ClearFiniteCollection(*device)) {
     TraceLog(
         "*** PrepareFiniteCollection() attempted to clear data off of device, but this failed.");
     return false;
   }
-  const RunSetup setup = SetUpRun(*device, params);
-  request = RequestFor(params, setup);
-  if (!request) return false;
-  const auto samples = CheckRequest(*device, *request, setup.period, params.duration);
-  if (!samples) return false;
 
   request->remote = remote;
   request->samples = *samples;
@@ -209,9 +205,11 @@ bool DeviceInterfaceRQ7IO::PrepareRemoteLogging(Device& anyDevice, const Collect
                                                 bool remote) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
   if (!device) return false;
+  if (device->GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING ||
+      !device->CanLog(params)) {
+    return false;
+  }
   if (device->LogsOffline()) return device->PrepareOfflineCollection(params);
-  const Finite status = device->GetFiniteCollectionStatus();
-  if (status == Finite::FINITE_UNSUPPORTED || status == Finite::FINITE_REMOTE_LOGGING) return false;
   const ConfiguringSection section(*device);
   return section && PrepareFiniteCollection(*device, params, remote) && StartFiniteLogging(*device);
 }
@@ -219,9 +217,12 @@ bool DeviceInterfaceRQ7IO::PrepareRemoteLogging(Device& anyDevice, const Collect
 bool DeviceInterfaceRQ7IO::CanLog(Device& anyDevice, const CollectionParams& params) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
   if (!device) return false;
-  if (device->LogsOffline()) return device->CanLogOffline(params);
-  return device->GetFiniteCollectionStatus() != Finite::FINITE_UNSUPPORTED &&
-         RequestFor(params, PlanRun(*device, params));
+  if (device->LogsOffline()) return device->AgreesToLogOffline(params);
+  const Finite status = device->GetFiniteCollectionStatus();
+  const auto request = RequestFor(params, PlanRun(*device, params));
+  if (status == Finite::FINITE_UNSUPPORTED || !request) return false;
+  return status == Finite::FINITE_REMOTE_LOGGING ||
+         CheckRequest(*device, *request, params.delta, params.duration);
 }
 
 bool DeviceInterfaceRQ7IO::StartFiniteLogging(DeviceRQ7IO& device) {

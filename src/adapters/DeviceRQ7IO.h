@@ -103,9 +103,8 @@ class DeviceRQ7IO final : public Device {
   bool LogsOffline() const {
     return GetOfflineLoggingStatus() != OfflineLoggingStatus::NOT_SUPPORTED;
   }
-  // Whether such a run would be what was asked for.
-  bool CanLogOffline(const CollectionParams& params) const;
   int GetNumberOfOfflineRuns() const override;
+  bool IsOfflineRunInTheWay() const override { return mIsRunInTheWay; }
   pp::Var GetOfflineCollectionStatusDictionary() const override;
   // To be read as unsigned: all ones when no channel needs room.
   int GetMaxNumberOfSamples() const override;
@@ -130,10 +129,13 @@ class DeviceRQ7IO final : public Device {
   std::optional<bool> StopOfflineCollection();
   // True also when there is nothing to delete.
   bool DeleteOfflineData();
+  // Whether the device takes the settings of such a run. A run that it holds stays, unless the
+  // device itself replaces it.
+  bool AgreesToLogOffline(const CollectionParams& params);
 
   // ---- offline logging; these get hold of the device themselves
 
-  // Deletes the run that the device holds, unless the new one can't be.
+  // For one that has agreed. Deletes the run that the device holds.
   bool PrepareOfflineCollection(const CollectionParams& params);
   // A device that holds a run is left alone: the parameters are that run's.
   bool UpdateOfflineChannelMask() override;
@@ -165,6 +167,9 @@ class DeviceRQ7IO final : public Device {
   // How many samples such a run has; empty when the device can't log it.
   std::optional<uint32_t> CountOfflineSamples(const CollectionParams& params,
                                               const RunSetup& setup) const;
+  // Sends them, and answers what the device has taken; empty when that isn't all.
+  std::optional<RQ7IOSetOfflineParams> SetOfflineParams(const CollectionParams& params,
+                                                        const RunSetup& setup);
 
   std::atomic<uint32_t> mDefaultChannelMask{0};
   std::atomic<bool> mHasNVM{false};
@@ -173,6 +178,9 @@ class DeviceRQ7IO final : public Device {
   // The first status of a connection settles it.
   std::atomic<uint8_t> mOfflineFeatureVersion{0};
   std::atomic<bool> mKnowsOfflineFeatureVersion{false};
+  // Of the run that the device holds:
+  std::atomic<bool> mIsRunRetrieved{false};
+  std::atomic<bool> mIsRunInTheWay{false};
 
   Deadline mSamplesDue = Deadline::In(0);
 

@@ -132,6 +132,7 @@ bool DeviceRQ7IO::CacheOfflineCollectionStatus(const RQ7IOOfflineStatus& status,
 }
 
 bool DeviceRQ7IO::MoveOfflineStatus(OfflineLoggingStatus to) {
+  if (to != COMPLETED) mIsRunRetrieved = mIsRunInTheWay = false;
   return UpdateOfflineCollectionStatus(weak_from_this().lock(), to);
 }
 
@@ -231,26 +232,10 @@ std::optional<uint32_t> DeviceRQ7IO::CountOfflineSamples(const CollectionParams&
   return room == 0 || count <= room ? count : std::nullopt;
 }
 
-bool DeviceRQ7IO::CanLogOffline(const CollectionParams& params) const {
-  return CountOfflineSamples(params, PlanRun(*this, params)).has_value();
-}
-
-bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {
-  if (!CanLogOffline(params)) return false;
-  const ConfiguringSection section(*this);
-  if (!section) {
-    Log(LogLevel::kError, "Failed to start configuring.");
-    return false;
-  }
-  // The run that the device holds is deleted last, when nothing speaks against the new one.
-  const RunSetup setup = SetUpRun(*this, params);
+std::optional<RQ7IOSetOfflineParams> DeviceRQ7IO::SetOfflineParams(const CollectionParams& params,
+                                                                   const RunSetup& setup) {
   const auto requested = CountOfflineSamples(params, setup);
-  if (!requested) return false;
-  if (GetNumberOfOfflineRuns() > 0 && !DeleteOfflineData()) {
-    Log("%s, %d: attempted to clear data off of device, but this failed.", __func__, __LINE__);
-    return false;
-  }
-
+  if (!requested) return std::nullopt;
   auto request = SizedFor<RQ7IOSetOfflineParams>(mOfflineFeatureVersion);
   RQ7IOSetOfflineParams answer = request;
   request.channelMask = setup.channelMask;
@@ -262,15 +247,45 @@ bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {
                      .threshold = static_cast<float>(setup.trigger.threshold)};
   if (!Ask(RQ7IO_CMD_ID_SET_OFFLINE_PARAMS, BytesOf(request), BytesOf(answer))) {
     Log(LogLevel::kWarning, "Failed to set offline logging params.");
-    return false;
+    return std::nullopt;
   }
   if (answer.measurements < *requested) {
     Log("%s, %d: requested number of measurements %u cannot be achived (max %u)", __func__,
         __LINE__, *requested, answer.measurements.Get());
-    return false;
+    return std::nullopt;
   }
   request.measurements = answer.measurements;
-  CacheOfflineCollectionParams(request);
+  return request;
+}
+
+bool DeviceRQ7IO::AgreesToLogOffline(const CollectionParams& params) {
+  mIsRunInTheWay = false;
+  const RunSetup setup = PlanRun(*this, params);
+  if (!CountOfflineSamples(params, setup)) return false;
+  FetchOfflineCollectionStatus();
+  const bool holdsRun = GetNumberOfOfflineRuns() > 0;
+  // Such a device may take no settings before its run is deleted, and there is no other way to ask.
+  // Then that is for the owner to decide, unless the run has been retrieved.
+  if ((holdsRun && mIsRunRetrieved) || SetOfflineParams(params, setup)) return true;
+  mIsRunInTheWay = holdsRun;
+  return false;
+}
+
+bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {
+  const ConfiguringSection section(*this);
+  if (!section) {
+    Log(LogLevel::kError, "Failed to start configuring.");
+    return false;
+  }
+  const RunSetup setup = SetUpRun(*this, params);
+  if (!CountOfflineSamples(params, setup)) return false;
+  if (GetNumberOfOfflineRuns() > 0 && !DeleteOfflineData()) {
+    Log("%s, %d: attempted to clear data off of device, but this failed.", __func__, __LINE__);
+    return false;
+  }
+  const auto accepted = SetOfflineParams(params, setup);
+  if (!accepted) return false;
+  CacheOfflineCollectionParams(*accepted);
   MoveOfflineStatus(READY);
   Log("%s, %d: success", __func__, __LINE__);
   return true;
@@ -342,12 +357,13 @@ std::optional<bool> DeviceRQ7IO::StopOfflineCollection() {
     Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
     return true;
   }
-  if (!AskToStop(*this)) {
-    Log(LogLevel::kWarning, "%s, %d: failed to stop offline logging", __func__, __LINE__);
-    return false;
-  }
-  FetchOfflineCollectionStatus();  // live readouts or a retrieval follow before it has said so
-  return true;
+  const bool isStopped = AskToStop(*this);
+  // Live readouts or a retrieval follow before it has said so. And one whose run is over may
+  // refuse.
+  FetchOfflineCollectionStatus();
+  if (isStopped || GetOfflineLoggingStatus() != WAITING) return true;
+  Log(LogLevel::kWarning, "%s, %d: failed to stop offline logging", __func__, __LINE__);
+  return false;
 }
 
 bool DeviceRQ7IO::DeleteOfflineData() {

@@ -80,10 +80,12 @@ bool DeviceRQ7IO::RetrieveOfflineData(int /*run*/, bool deleteAfter) {
   const bool hasRun = GetNumberOfOfflineRuns() > 0;
   if (!hasRun) Log("%s, %d: no runs recorded", __func__, __LINE__);
   bool ok = hasRun &&
-            RetrieveOfflineData(status.channelMask, 0, status.currentSamples, kLongestSilenceMs);
+            RetrieveOfflineData(status.channelMask, 0, status.currentSamples, kLongestSilenceMs) &&
+            HandRunOver(*this);
+  if (ok) mIsRunRetrieved = true;
   if (ok && deleteAfter) {
     Log("%s, %d: clearing offline data", __func__, __LINE__);
-    ok = HandRunOver(*this) && DeleteOfflineData();
+    ok = DeleteOfflineData();
   }
   if (!retrieval.End()) return false;
   if (!ok) Log(LogLevel::kWarning, "%s, %d: retrieval failed", __func__, __LINE__);

@@ -91,8 +91,12 @@ void DataCollectionController::PrepareSensorColumnsForRemoteLogging() {
 }
 
 bool DataCollectionController::HasLoggedRunInTheWay() const {
-  return std::ranges::any_of(mDataCollection.GetCollectionDevices(),
-                             &Device::IsReservedForLoggedRun);
+  TimeGraphParams params;
+  const bool isLogged = mDataCollection.GetModeParams(params) && params.remoteLogging;
+  const auto hasOneInTheWay = [&](const auto& device) {
+    return device->IsReservedForLoggedRun() || (isLogged && device->IsOfflineRunInTheWay());
+  };
+  return std::ranges::any_of(mDataCollection.GetCollectionDevices(), hasOneInTheWay);
 }
 
 bool DataCollectionController::PrepareRemoteLogging(const TimeGraphParams& config, int deviceId) {

@@ -46,6 +46,8 @@ class FiniteCollectable {
 class OfflineCollectable {
  public:
   virtual int GetNumberOfOfflineRuns() const { return 0; }
+  // Whether the device has refused the settings of the next run while it holds one.
+  virtual bool IsOfflineRunInTheWay() const { return false; }
   // A dictionary that describes the run to the client, or null.
   virtual pp::Var GetOfflineCollectionStatusDictionary() const { return pp::Var::kNull; }
   // Asks the device, and moves the status accordingly.

@@ -243,6 +243,8 @@ class Device : public FiniteCollectable,
 
   // ---- logging on the device
 
+  // Asks the device whether it would record such a run. False while it can't be asked.
+  bool CanLog(const CollectionParams& params);
   // True at once when it logs already; false while it measures. A stop that the driver fails leaves
   // it logging.
   bool StartRemoteMeasuring(bool wait);

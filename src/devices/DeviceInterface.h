@@ -126,9 +126,9 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
     return 0;
   }
 
-  // ---- logging on the device; called on the loop, outside any section
+  // ---- logging on the device; called on the loop, and all but the first outside any section
 
-  // Whether the device could record such a run, whatever it holds now.
+  // Whether the device agrees to record such a run. The one that it holds stays.
   virtual bool CanLog(Device&, const CollectionParams&) { return false; }
   virtual bool PrepareRemoteLogging(Device&, const CollectionParams&, bool) { return false; }
   // Leaves the run with each channel (DeviceChild::SetRemoteData), and deletes the device's copy

@@ -28,6 +28,9 @@ constexpr double kMeasuringPause = 0.01;
 constexpr double kCalibratingPause = 0.1;
 constexpr double kRemoteLoggingPause = 0.3;
 
+// A logging device says when its run is over, but that may get lost.
+constexpr double kLogStatusPeriod = 10;
+
 constexpr uint32_t kDataWaitMs = 500;
 
 void LogStateChange(DeviceRunState from, DeviceRunState to) {
@@ -399,11 +402,18 @@ void DeviceRunner::RunConnected_REMOTE_MEASURING() {
 
 // True when the run has ended or is to be stopped; false on a disconnect, which it outlasts.
 bool DeviceRunner::FollowRemoteLogging() {
+  Deadline nextQuestion = Deadline::In(kLogStatusPeriod);
   MutexLock lock(mMutex);
   do {
     const Deadline nextLook = Deadline::In(kRemoteLoggingPause);
     while (IsConnected() && !mStop && mChanged.WaitUntil(lock, nextLook)) {
     }
+    const bool logsOffline = mDevice.GetOfflineLoggingStatus() == OfflineLoggingStatus::WAITING;
+    if (mStop || !logsOffline || !nextQuestion.HasPassed()) continue;
+    lock.Unlock();
+    Contained(__func__, [this] { mDevice.FetchOfflineCollectionStatus(); });
+    nextQuestion = Deadline::In(kLogStatusPeriod);
+    lock.Lock();
   } while (IsConnected() && !mStop && IsLogging());
   return mStop || IsConnected();
 }

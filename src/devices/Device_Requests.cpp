@@ -216,6 +216,11 @@ bool Device::WaitForQuitWaitingForData(uint32_t timeoutMs) const {
 
 // ---- logging on the device
 
+bool Device::CanLog(const CollectionParams& params) {
+  const ConfiguringSection section(*this, kTimeoutsBeforeRun);
+  return section && Contained(__func__, [&] { return mInterface.CanLog(*this, params); });
+}
+
 bool Device::StartRemoteMeasuring(bool wait) {
   Log("%s, %d", __func__, __LINE__);
   const bool started = mRunner->StartRemoteMeasuring(wait);

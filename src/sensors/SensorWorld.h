@@ -237,6 +237,7 @@ class SensorWorld final : public SensorDelegate {
 
   Devices GetCollectionDevices() const EXCLUDES(mMutex);
   Devices TakeCollectionDevices() EXCLUDES(mMutex);
+  bool PrepareDevices(Devices devices, const CollectionParams& params) EXCLUDES(mMutex);
   // Ends a collection that was prepared and won't be started: live readouts go on.
   void CancelCollection();
 

@@ -33,6 +33,10 @@ bool HasPartInRun(const Device& device) {
          state != DeviceCollectionState::COLLECTING && state != DeviceCollectionState::STOPPING;
 }
 
+bool HoldsRun(const Device& device) {
+  return device.GetNumberOfLoggedRuns() > 0 || device.GetNumberOfOfflineRuns() > 0;
+}
+
 void WarnOfFailedStop(const Device& device) {
   Log("Warning: " + toString(device) + " failed to stop");
 }
@@ -56,32 +60,36 @@ bool SensorWorld::PrepareForCollection(const Devices& devices, const CollectionP
     MutexLock lock(mMutex);
     std::erase(mCollectionDevices, device);
   }
-  const auto canLog = [&](const auto& device) {
-    return device && device->GetInterface().CanLog(*device, params);
-  };
-  // Asked first: to prepare one for logging costs the run that it holds.
-  if (params.remoteLogging && !std::ranges::all_of(devices, canLog)) return false;
+  if (PrepareDevices(devices, params)) return true;
+  CancelCollection();
+  return false;
+}
+
+bool SensorWorld::PrepareDevices(Devices devices, const CollectionParams& params) {
+  std::erase(devices, nullptr);
+  if (params.remoteLogging) {
+    // To prepare a device for logging costs the run that it holds. So all are asked before that,
+    // and those that have something to lose are the last.
+    std::ranges::stable_partition(devices, [](const auto& device) { return !HoldsRun(*device); });
+    if (!std::ranges::all_of(devices, [&](const auto& each) { return each->CanLog(params); }))
+      return false;
+  }
   for (const auto& device : devices) {
-    if (!device || (!params.remoteLogging && !HasPartInRun(*device))) continue;
+    if (!params.remoteLogging && !HasPartInRun(*device)) continue;
     if (!device->PrepareForCollection(params)) {
       if (!params.remoteLogging && !device->IsConnected()) continue;
       // Its columns would stay empty throughout the run.
       Log(LogLevel::kError, "%s: %s can't take part", __func__, toString(*device).c_str());
-      CancelCollection();
       return false;
     }
     MutexLock lock(mMutex);
     if (!Contains(mCollectionDevices, device)) mCollectionDevices.push_back(device);
   }
   const Devices prepared = GetCollectionDevices();
-  if (prepared.empty()) return false;
-
   const auto isTrigger = [&](const Sensor& sensor) {
     return sensor.GetId() == params.trigger.sensor && Contains(prepared, sensor.GetDevice());
   };
-  if (!params.trigger.enabled || FindSensor(isTrigger)) return true;
-  CancelCollection();
-  return false;
+  return !prepared.empty() && (!params.trigger.enabled || FindSensor(isTrigger));
 }
 
 void SensorWorld::CancelCollection() {

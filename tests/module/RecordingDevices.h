@@ -238,42 +238,72 @@ class FiniteRuns : public RecordingDevice {
   std::atomic<uint32_t> room = 100000, samples = 0;
 };
 
-class OfflineRuns : public RecordingDevice {
- protected:
+// What a device keeps of an offline run.
+class OfflineLogger {
+ public:
   enum State : uint8_t { kNotSetUp, kReady, kLogging, kCompleted };
+  // What becomes of the run that it holds when it gets the settings of the next.
+  enum OverRun { kReplaces, kKeeps, kRefuses };
 
-  OfflineRuns() { MakeLogger(); }
-  ~OfflineRuns() override { session.Shutdown(); }
-
-  void MakeLogger(uint8_t statusFlags = 2) {
-    MakeWithFlags(statusFlags);
+  void AnswerFor(NewerDevice& firmware) {
+    using Reply = NewerDevice::Reply;
     const auto moveTo = [this](State next) {
       return [this, next](const Bytes&) {
         state = next;
         return Reply{};
       };
     };
-    firmware->On(0x6C, [this](const Bytes&) { return Reply{Status()}; });
-    firmware->On(0x6D, moveTo(kLogging));
-    firmware->On(0x6E, moveTo(kCompleted));
-    firmware->On(0x6F, moveTo(kNotSetUp));
-    firmware->On(0x70, [this](Bytes record) {
+    firmware.On(0x6C, [this](const Bytes&) { return Reply{Status()}; });
+    firmware.On(0x6D, moveTo(kLogging));
+    firmware.On(0x6E, moveTo(kCompleted));
+    firmware.On(0x6F, moveTo(kNotSetUp));
+    firmware.On(0x70, [this](Bytes record) {
       if (record.size() != 27) return Reply{};
-      state = kReady;
+      if (refusesSettings || (state == kCompleted && overRun == kRefuses)) return Reply::Error(0);
+      if (state != kCompleted || overRun == kReplaces) state = kReady;
       Put(record, 5, std::min(NumberAt<uint32_t>(record, 5), 5000u));
       return Reply{record};
     });
-    firmware->On(0x71, [this](const Bytes&) {
+    firmware.On(0x71, [&firmware](const Bytes&) {
       Bytes record(27);
-      for (const Bytes& set : firmware->PayloadsOf(0x70)) {
+      for (const Bytes& set : firmware.PayloadsOf(0x70)) {
         if (set.size() == 27) record = set;
       }
       record.insert(record.begin() + 17, 4, 0);
       return Reply{record};
     });
-    firmware->On(0x72, [](const Bytes& range) {
+    firmware.On(0x72, [](const Bytes& range) {
       return Reply{range, Samples(NumberAt<uint32_t>(range, 5))};
     });
+  }
+
+  Bytes Status() const {
+    Bytes record = {34, state, 4, 7};
+    Put<uint32_t>(record, 4, mask);
+    Put<uint32_t>(record, 8, 40000);
+    Put<uint32_t>(record, 12, state == kCompleted ? samples.load() : 0);
+    Put<uint64_t>(record, 20, period);
+    Put(record, 28, version.load());
+    Put<uint8_t>(record, 29, 6);
+    record.resize(version == 1 ? 29 : 34);
+    return record;
+  }
+
+  std::atomic<State> state = kNotSetUp;
+  std::atomic<OverRun> overRun = kKeeps;
+  std::atomic<bool> refusesSettings = false;
+  std::atomic<uint32_t> mask = 6, samples = 21, period = 500'000;
+  std::atomic<uint8_t> version = 2;
+};
+
+class OfflineRuns : public RecordingDevice, protected OfflineLogger {
+ protected:
+  OfflineRuns() { MakeLogger(); }
+  ~OfflineRuns() override { session.Shutdown(); }
+
+  void MakeLogger(uint8_t statusFlags = 2) {
+    MakeWithFlags(statusFlags);
+    AnswerFor(*firmware);
   }
 
   // It keeps the last block that was written, and is busy at every other command.
@@ -285,18 +315,6 @@ class OfflineRuns : public RecordingDevice {
       const auto written = firmware->PayloadsOf(0x5F);
       return isBusy() ? Reply::Error(0x30) : Reply{written.empty() ? Bytes(136) : written.back()};
     });
-  }
-
-  Bytes Status() {
-    Bytes record = {34, state, 4, 7};
-    Put<uint32_t>(record, 4, mask);
-    Put<uint32_t>(record, 8, 40000);
-    Put<uint32_t>(record, 12, state == kCompleted ? samples.load() : 0);
-    Put<uint64_t>(record, 20, period);
-    Put(record, 28, version.load());
-    Put<uint8_t>(record, 29, 6);
-    record.resize(version == 1 ? 29 : 34);
-    return record;
   }
 
   void Start(const pp::VarDictionary& config) {
@@ -322,10 +340,6 @@ class OfflineRuns : public RecordingDevice {
     state = kCompleted;
     Plug();
   }
-
-  std::atomic<State> state = kNotSetUp;
-  std::atomic<uint32_t> mask = 6, samples = 21, period = 500'000;
-  std::atomic<uint8_t> version = 2;
 };
 
 }  // namespace qor::testing

@@ -42,6 +42,31 @@ TEST_F(OfflineRuns, ASetUpThatIsRefusedCostsNothing) {
   EXPECT_THAT(session.Heard("dw:data-set-added"), SizeIs(1));
 }
 
+// There is no way to ask a device whether it would take settings but to send them.
+TEST_F(OfflineRuns, OnlySettingsThatTheDeviceTakesCostItsRun) {
+  constexpr char kInTheWay[] =
+      "-32000 Failed to prepare remote logging. A device holds a logged run: retrieve or delete it "
+      "first.";
+  state = kCompleted;
+  Plug();
+  refusesSettings = true;
+  EXPECT_EQ(Prepare(Logging(0.5, 10)), kInTheWay);
+  EXPECT_EQ(state, kCompleted);
+  refusesSettings = false;
+  for (const OverRun effect : {kReplaces, kKeeps, kRefuses}) {
+    SCOPED_TRACE(effect);
+    overRun = effect;
+    ComeBackWithRun();
+    if (effect == kRefuses) {
+      EXPECT_EQ(Prepare(Logging(0.5, 10)), kInTheWay);
+      EXPECT_EQ(state, kCompleted);
+      EXPECT_EQ(Retrieve(false), "");
+    }
+    EXPECT_EQ(Prepare(Logging(0.5, 10)), "");
+    EXPECT_EQ(state, kReady);
+  }
+}
+
 TEST_F(FiniteRuns, ASetUpThatIsRefusedCostsNothing) {
   LogWhileAway();
   room = 1000;
@@ -246,6 +271,17 @@ TEST_F(OfflineRuns, EachStartHasOneEnd) {
          Complete();
          session.WaitFor("collection-ended");
        }},
+      {"completed without a word",
+       [&] {
+         state = kCompleted;
+         Clock::Advance(11);
+         session.WaitFor("collection-ended");
+       }},
+      {"stopped after it had completed without a word",
+       [&] {
+         state = kCompleted;
+         firmware->On(0x6E, Reply::Error(0));
+       }},
       {"detached", [&] { session.Call("detach-remote-devices"); }},
       {"started again", [&] { session.Call("start-measurements"); }},
       {"retrieved", [&] { EXPECT_EQ(Retrieve(true), ""); }},
@@ -286,31 +322,14 @@ TEST_F(OfflineRuns, EachStartHasOneEnd) {
 
 // ---- several devices, and devices of several kinds
 
-// Beside the fixture's device, one that refuses what doesn't suit it.
+// The fixture's device and another one.
 class TwoLoggers : public OfflineRuns {
  protected:
-  TwoLoggers() {
-    second->On(0x6C, [this](const Bytes&) {
-      Bytes record = Status();
-      record[1] = secondState;
-      Put<uint32_t>(record, 8, secondBytes);
-      return Reply{record};
-    });
-    second->On(0x6D, [this](const Bytes&) {
-      secondState = kLogging;
-      return Reply{};
-    });
-    second->On(0x6E, [this](const Bytes&) {
-      secondState = kCompleted;
-      return Reply{};
-    });
-    second->On(0x70,
-               [this](const Bytes& record) { return refuses ? Reply::Error(0) : Reply{record}; });
-  }
+  TwoLoggers() { second.AnswerFor(*secondFirmware); }
 
   void PlugBoth() {
     Plug();
-    const SkipSettling skip(usb->Plug(UsbGadget::NewerHid(0x2b, second)));
+    const SkipSettling skip(usb->Plug(UsbGadget::NewerHid(0x2b, secondFirmware)));
     session.Call("-poll-devices");
     for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
     session.Sync();
@@ -323,10 +342,8 @@ class TwoLoggers : public OfflineRuns {
     return model;
   }
 
-  const std::shared_ptr<NewerDevice> second = std::make_shared<NewerDevice>(LoggerModel());
-  std::atomic<State> secondState = kNotSetUp;
-  std::atomic<uint32_t> secondBytes = 40000;
-  std::atomic<bool> refuses = false;
+  OfflineLogger second;
+  const std::shared_ptr<NewerDevice> secondFirmware = std::make_shared<NewerDevice>(LoggerModel());
 };
 
 TEST_F(OfflineRuns, OneThatRecordsFastRunsTooLogsOfflineWhenItIsToLog) {
@@ -368,23 +385,36 @@ TEST_F(TwoLoggers, LogBothOrNeither) {
   const auto expectRefusal = [&](const pp::VarDictionary& config) {
     session.SetTimes(0, 0, config);
     EXPECT_EQ(session.ErrorOf("start-measurements"), kNotStarted);
-    EXPECT_NE(state, kLogging);
-    EXPECT_NE(secondState, kLogging);
+    EXPECT_EQ(state, kCompleted) << "it costs this device its run";
+    EXPECT_NE(second.state, kLogging);
   };
   expectRefusal(Logging(0.5, 10, Trigger(0, 4)));
-  EXPECT_EQ(state, kCompleted) << "it costs the other device its run";
-  refuses = true;
-  expectRefusal(Logging(0.5, 10));
-  refuses = false;
+  second.refusesSettings = true;
+  for (const OverRun effect : {kKeeps, kReplaces}) {
+    overRun = effect;
+    expectRefusal(Logging(0.5, 10));
+  }
+  second.refusesSettings = false;
   Start(Logging(0.5, 10));
-  EXPECT_EQ(secondState, kLogging);
+  EXPECT_EQ(second.state, kLogging);
 
   // The run lasts as long as one of them logs.
   Complete();
   session.Sync();
   EXPECT_THAT(session.Heard("collection-ended"), IsEmpty());
   session.Stop();
-  EXPECT_EQ(secondState, kCompleted);
+  EXPECT_EQ(second.state, kCompleted);
+  session.Sync();
+
+  // Both hold a run now, and the one that is asked first agrees.
+  overRun = second.overRun = kKeeps;
+  for (OfflineLogger* const refuser : {&second, static_cast<OfflineLogger*>(this)}) {
+    refuser->refusesSettings = true;
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+    EXPECT_EQ(state, kCompleted);
+    EXPECT_EQ(second.state, kCompleted);
+    refuser->refusesSettings = false;
+  }
 }
 
 }  // namespace
