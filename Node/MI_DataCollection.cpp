@@ -182,8 +182,8 @@ pp::Var DeleteLog(const InExperiment& in, int deviceId) {
   return DoneOr(in.Controller().DeleteRemoteData(deviceId), "Failed to delete remote data.");
 }
 
-pp::Var Detach(const InExperiment& in, const pp::VarDictionary&) {
-  return DoneOr(in.Controller().DetachRemoteDevices(), "Failed to detach remote devices.");
+void Detach(const Reply& reply, const InExperiment& in, const pp::VarDictionary&) {
+  in.Controller().DetachRemoteDevices(ReplyDoneOr(reply, "Failed to detach remote devices."));
 }
 
 // ---- instruments

@@ -15,7 +15,9 @@
 #include "src/devices/Device.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/experiment/Experiment.h"
+#include "src/host/MessageLoop.h"
 #include "src/host/UdmRecord.h"
+#include "src/platform/Clock.h"
 
 namespace remote {
 namespace {
@@ -69,19 +71,35 @@ pp::Var Identify(int deviceId) {
 // ---- connecting
 
 void Connect(const Reply& reply, const InExperiment& in, const IdOrAddress& device) {
-  const auto tell = [reply](bool isConnected) {
-    reply(DoneOr(isConnected, "Failed to connect BT device."));
-  };
+  const auto tell = ReplyDoneOr(reply, "Failed to connect BT device.");
   std::visit([&](const auto& key) { in.Controller().ConnectBluetoothDevice(key, tell); }, device);
 }
 
-pp::Var Disconnect(const InExperiment& in, const IdOrAddress& device) {
-  const auto disconnect = [&](const auto& key) { return in.Controller().DisconnectDevice(key); };
-  return DoneOr(std::visit(disconnect, device), "Failed to disconnect device.");
+void Disconnect(const Reply& reply, const InExperiment& in, const IdOrAddress& device) {
+  const auto tell = ReplyDoneOr(reply, "Failed to disconnect device.");
+  std::visit([&](const auto& key) { in.Controller().DisconnectDevice(key, tell); }, device);
 }
 
-pp::Var WaitForSensor(const std::string& address, int channel) {
-  return DoneOr(Manager().WaitForChildSensor(address, channel), "Failed to wait for sensor.");
+// Looks ten times a second, and the loop works on in between.
+void LookForSensor(const Reply& reply, const std::string& address, int channel,
+                   qor::Deadline giveUp) {
+  constexpr uint64_t kPauseMs = 100;
+  const auto found = Manager().HasChildSensor(address, channel);
+  const auto answer = [=] { reply(DoneOr(found.value_or(false), "Failed to wait for sensor.")); };
+  const auto loop = pp::MessageLoop::GetCurrent();
+  if (found == true) {
+    loop.PostWork(answer, kPauseMs);  // it is attached before it is announced
+  } else if (found == false || giveUp.HasPassed()) {
+    answer();
+  } else {
+    loop.PostWork([=] { Guard(reply, [&] { LookForSensor(reply, address, channel, giveUp); }); },
+                  kPauseMs);
+  }
+}
+
+void WaitForSensor(const Reply& reply, const std::string& address, int channel) {
+  constexpr double kPatience = 10;
+  LookForSensor(reply, address, channel, qor::Deadline::In(kPatience));
 }
 
 // ---- setting up

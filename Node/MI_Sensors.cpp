@@ -10,6 +10,7 @@
 #include "Node/Module_Instance.h"
 #include "src/collection/DataCollectionController.h"
 #include "src/host/Logger.h"
+#include "src/host/MessageLoop.h"
 
 namespace remote {
 namespace {
@@ -62,6 +63,16 @@ auto Command(bool (Storey::*operation)(Arguments...), const char* error) {
   };
 }
 
+// A command on the calibration that a device runs. Such commands may wait for the device, so they
+// have a loop of their own, which keeps them in their order.
+template <class... Arguments>
+auto Calibrate(const pp::MessageLoop& loop, bool (*command)(Arguments...), const char* error) {
+  return [=](const Reply& reply, const InExperiment& in, Arguments... arguments) {
+    in.Controller();
+    loop.PostWork([=] { Guard(reply, [&] { reply(DoneOr(command(arguments...), error)); }); });
+  };
+}
+
 void SearchForSensors(const Reply& reply, const InExperiment& in, bool force) {
   in.Controller().ReconfigDeviceAutoConnect(force, [reply] { reply(pp::Var::kNull); });
 }
@@ -103,7 +114,7 @@ pp::Var GetSaveParams(const InExperiment& in, int sensorId) {
   return DoneOr(false, "Failed to query calibration save params.");
 }
 
-Methods SensorMethods() {
+Methods SensorMethods(const pp::MessageLoop& calibration) {
   constexpr BeforeInit kFails = BeforeInit::kFails;
   constexpr Strength kAnything = Strength::kAnything;
   const auto device = Id("deviceId"), process = Id("processId"), step = Id("stepId");
@@ -113,19 +124,26 @@ Methods SensorMethods() {
       {"sw:ignore-added-sensors", kFails, Takes(IgnoreSensors), IgnoreAddedSensors},
 
       {"start-calibration-step", kFails, Takes(device, process, step, Number("inputValue").Or(0)),
-       Command(&Controller::StartCalibrationStep, "Failed to start calibration step.")},
+       Calibrate(calibration, &Controller::StartCalibrationStep,
+                 "Failed to start calibration step.")},
       {"update-calibration-step", kFails, Takes(device, process, step, Number("inputValue")),
-       Command(&Controller::UpdateCalibrationStep, "Failed to update calibration step.")},
+       Calibrate(calibration, &Controller::UpdateCalibrationStep,
+                 "Failed to update calibration step.")},
       {"stop-calibration-step", kFails, Takes(device, process, step, Boolean("keep")),
-       Command(&Controller::StopCalibrationStep, "Failed to stop calibration step.")},
+       Calibrate(calibration, &Controller::StopCalibrationStep,
+                 "Failed to stop calibration step.")},
       {"start-calibration-process", kFails, Takes(device, process),
-       Command(&Controller::StartCalibrationProcess, "Failed to start calibration process.")},
+       Calibrate(calibration, &Controller::StartCalibrationProcess,
+                 "Failed to start calibration process.")},
       {"stop-calibration-process", kFails, Takes(device, process, Boolean("keep")),
-       Command(&Controller::StopCalibrationProcess, "Failed to stop calibration process.")},
+       Calibrate(calibration, &Controller::StopCalibrationProcess,
+                 "Failed to stop calibration process.")},
       {"reset-factory-calibration", kFails, Takes(device),
-       Command(&Controller::ResetFactoryCalibration, "Failed to reset factory calibration.")},
+       Calibrate(calibration, &Controller::ResetFactoryCalibration,
+                 "Failed to reset factory calibration.")},
       {"using-factory-calibration", kFails, Takes(device),
-       Command(&Controller::UsingFactoryCalibration, "Failed to use factory calibration.")},
+       Calibrate(calibration, &Controller::UsingFactoryCalibration,
+                 "Failed to use factory calibration.")},
 
       {"calculate-calibration-coefficients", kFails,
        Takes(sensor, Doubles("voltages"), Doubles("references")), CalculateCoefficients},
@@ -153,5 +171,5 @@ Methods SensorMethods() {
 }  // namespace remote
 
 void Module_Instance::InitSensorMethods(RPCMessageServer& server) {
-  AddMethods(server, remote::SensorMethods());
+  AddMethods(server, remote::SensorMethods(mCalibration.GetLoop()));
 }

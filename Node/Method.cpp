@@ -55,7 +55,7 @@ pp::Var DoneOr(bool done, const std::string& error) {
   return done ? pp::Var(pp::Var::kNull) : Module_Instance::ErrorVar(error);
 }
 
-void Method::Guard(const Reply& reply, const std::function<void()>& work) {
+void Guard(const Reply& reply, const std::function<void()>& work) {
   std::string text = "Unknown error";
   try {
     return work();

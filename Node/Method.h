@@ -200,6 +200,14 @@ inline std::string UnsignedText(int id) {
 
 // Null, which is what a command answers, or the error -32000 when it wasn't done.
 pp::Var DoneOr(bool done, const std::string& error);
+// The same for those who are told later.
+inline std::function<void(bool done)> ReplyDoneOr(const Reply& reply, const std::string& error) {
+  return [reply, error](bool done) { reply(DoneOr(done, error)); };
+}
+
+// Does the work, and makes an error answer of whatever leaves it. Methods are called this way; who
+// goes on elsewhere uses it there.
+void Guard(const Reply& reply, const std::function<void()>& work);
 
 // ---- the table
 
@@ -287,9 +295,6 @@ class Method {
       reply(function(std::forward<Arguments>(arguments)...));
     }
   }
-
-  // Makes an error answer of whatever leaves the work.
-  static void Guard(const Reply& reply, const std::function<void()>& work);
 
   std::string mName;
   BeforeInit mBeforeInit;

@@ -88,7 +88,8 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
           [](uint32_t id) { return qor::ExperimentFactory::Instance()->GetExperiment(id); })),
       mQORAnalysis(std::make_shared<QORAnalysis>()),
       mDataCollection("Module_Instance: message-loop datacollection"),
-      mAnalysis("Module_Instance: message-loop qoranalysis") {
+      mAnalysis("Module_Instance: message-loop qoranalysis"),
+      mCalibration("Module_Instance: message-loop calibration") {
   qor_udm_log_set_func(native_modules_log_func);
   FENIO_Log_SetFunc(native_modules_log_func);
   FENIO_Log_SetFilter(native_modules_log_filter);
@@ -101,6 +102,7 @@ Module_Instance::Module_Instance(pp::Outlet::Receiver receiver)
     g_messageChannel.Set(mChannel);
     mDataCollection.Start();
     mAnalysis.Start();
+    mCalibration.Start();
 
     RPCMessageServer& server = mChannel->GetServer();
     InitExperimentMethods(server);
@@ -123,11 +125,13 @@ Module_Instance::~Module_Instance() {
 }
 
 void Module_Instance::Stop() {
-  mAnalysis.GetLoop().PostQuit();  // so that both loops finish at the same time
+  mAnalysis.GetLoop().PostQuit();  // so that the loops finish at the same time
+  mCalibration.GetLoop().PostQuit();
   mDataCollection.Stop();
   mAnalysis.Stop();
   // The devices' threads report to the experiments.
   RunEndingStep([] { qor::SensorWorld::Instance()->Uninit(); });
+  mCalibration.Stop();  // whoever waited there for a device has been told that it is gone
   // Only now, as running work uses the experiments. They may still send while they close.
   RunEndingStep([] { qor::ExperimentFactory::Release(); });
   g_messageChannel.Set(nullptr);

@@ -23,7 +23,7 @@ struct MIError {
   RPCErrorCode code = RPCErrorCode::kNone;  // kNone: no error
 };
 
-// The module as the host talks to it: the methods, and the two loops that do their work. There can
+// The module as the host talks to it: the methods, and the loops that do their work. There can
 // be one at a time in the process. It is made, called and destroyed on the host's thread.
 //
 // Each topic registers its methods in a file of its own (MI_<topic>.cpp). A method checks and
@@ -117,4 +117,5 @@ class Module_Instance : public pp::Instance {
 
   pp::LoopThread mDataCollection;
   pp::LoopThread mAnalysis;
+  pp::LoopThread mCalibration;  // commands on the calibrations that devices run
 };

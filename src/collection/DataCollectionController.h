@@ -193,8 +193,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   bool DeleteRemoteData(int deviceId);
   // Whether a device can't take part in a run because of one that it has logged, or is to log.
   bool HasLoggedRunInTheWay() const;
-  // Leaves the devices that log to themselves. False when there are none.
-  bool DetachRemoteDevices();
+  // Leaves the devices that log to themselves. Not done when there are none.
+  void DetachRemoteDevices(WhenDone whenDone);
 
   // ---- sensors
 

@@ -190,20 +190,26 @@ void DataCollectionController::EndLoggedRunIfOver() {
   mDataCollection.EndLoggedRunIfOver();
 }
 
-bool DataCollectionController::DetachRemoteDevices() {
-  const auto devices = SensorWorld::Instance()->GetRemoteLoggingDevices();
+void DataCollectionController::DetachRemoteDevices(WhenDone whenDone) {
+  auto devices = SensorWorld::Instance()->GetRemoteLoggingDevices();
   if (devices.empty()) {
     Log(LogLevel::kWarning, "%s, %d: no remote collecting devices present", __func__, __LINE__);
-    return false;
+    return whenDone(false);
   }
-  bool areAllDetached = true;
+  // Those on USB stay connected.
+  std::erase_if(devices,
+                [](const auto& device) { return device->GetTransport() == DeviceTransport::USB; });
+  const auto left = std::make_shared<size_t>(devices.size() + 1);
+  const auto finishOne = Continuation([left, whenDone](DeviceControl* self) {
+    if (--*left > 0) return;
+    if (self) static_cast<DataCollectionController*>(self)->mDataCollection.EndLoggedRun();
+    whenDone(true);
+  });
   for (const auto& device : devices) {
-    if (device->GetTransport() == DeviceTransport::USB) continue;  // it stays connected
     device->SetDelegate({});
-    areAllDetached &= DeviceManager::Instance()->DisconnectDevice(device);
+    if (!DeviceManager::Instance()->DisconnectDevice(device, finishOne)) finishOne();
   }
-  if (areAllDetached) mDataCollection.EndLoggedRun();
-  return areAllDetached;
+  finishOne();
 }
 
 }  // namespace qor

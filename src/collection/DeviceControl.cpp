@@ -60,20 +60,6 @@ void UpdateUsbRecord(const std::shared_ptr<Device>& device) {
     Log("USB Device Updated: %s", Manager().UpdateDevice(device) ? "SUCCESS" : "FAILED");
 }
 
-// `name` and `notWireless` word the warnings.
-bool DisconnectWireless(DataCollection& collection, const std::shared_ptr<Device>& device,
-                        const std::string& name, const char* notWireless) {
-  if (!device || IsOnUsb(*device)) {
-    Log(LogLevel::kWarning, "%s, %d: device for %s %s", "DisconnectDevice", __LINE__, name.c_str(),
-        device ? notWireless : "not found");
-    return false;
-  }
-  device->SetDelegate({});
-  const bool isDisconnected = Manager().DisconnectDevice(device);
-  collection.EndLoggedRunIfOver();  // of which the device could tell nobody
-  return isDisconnected;
-}
-
 }  // namespace
 
 // ---- the loop
@@ -95,6 +81,15 @@ void PostWork(const pp::MessageLoop& loop, std::function<void()> work) {
 std::shared_ptr<DeviceControl> DeviceControl::shared_from_this() {
   auto owner = mExperiment.weak_from_this().lock();
   return owner ? std::shared_ptr<DeviceControl>(std::move(owner), this) : nullptr;
+}
+
+std::function<void()> DeviceControl::Continuation(std::function<void(DeviceControl* self)> work) {
+  return [loop = mMessageLoop, control = weak_from_this(), work = std::move(work)] {
+    loop.PostWork([control, work] {
+      const auto self = control.lock();
+      work(self && !self->mClosing ? self.get() : nullptr);
+    });
+  };
 }
 
 // ---- the known devices
@@ -174,9 +169,8 @@ void DeviceControl::RemoveDevice(std::shared_ptr<Device> device) {
     const bool isDisconnected = DisconnectDevice(device);
     Log("Device Disconnected: %s [%s]", OkOrFailed(isDisconnected), toString(*device).c_str());
   } else if (device->GetState() != DeviceState::DISCONNECTED) {
-    // An earlier experiment has connected it, or it is still connecting. As long as it is open, it
-    // couldn't be opened when it is plugged in again.
-    device->Disconnect(true);
+    // An earlier experiment has connected it, or it is still connecting, which may last.
+    device->BeginDisconnecting([device] {});
   }
   std::erase_if(mDevices, [&](const KnownDevice& known) { return known.device == device; });
   if (mDeviceAutoConnect) QueueReconfigureDevices();
@@ -237,28 +231,25 @@ void DeviceControl::ConnectNextDevice(bool force, std::function<void()> whenDone
   });
 }
 
-void DeviceControl::ConnectDevice(std::shared_ptr<Device> device, WhenConnected whenDone) {
+void DeviceControl::ConnectDevice(std::shared_ptr<Device> device, WhenDone whenDone) {
   const auto finish = BeginConnecting(device, std::move(whenDone));
   if (finish && !device->BeginConnecting(finish)) finish();
 }
 
 std::function<void()> DeviceControl::BeginConnecting(const std::shared_ptr<Device>& device,
-                                                     WhenConnected whenDone) {
+                                                     WhenDone whenDone) {
   auto& waiting = Know(device).whenConnected;
   const bool hasBegun = waiting != nullptr;
-  if (!hasBegun) waiting = std::make_shared<std::vector<WhenConnected>>();
+  if (!hasBegun) waiting = std::make_shared<std::vector<WhenDone>>();
   waiting->push_back(std::move(whenDone));
   if (hasBegun) return {};
 
   Log("Attempting to connnect to: " + device->GetLabel());
   device->SetDelegate(weak_from_this());
-  return [loop = mMessageLoop, control = weak_from_this(), device, waiting = waiting] {
-    loop.PostWork([control, device, waiting] {
-      const auto self = control.lock();
-      const bool isConnected = self ? self->FinishConnecting(device) : device->IsConnected();
-      for (const WhenConnected& tell : *waiting) tell(isConnected);
-    });
-  };
+  return Continuation([device, waiting = waiting](DeviceControl* self) {
+    const bool isConnected = self ? self->FinishConnecting(device) : device->IsConnected();
+    for (const WhenDone& tell : *waiting) tell(isConnected);
+  });
 }
 
 bool DeviceControl::FinishConnecting(const std::shared_ptr<Device>& device) {
@@ -267,11 +258,8 @@ bool DeviceControl::FinishConnecting(const std::shared_ptr<Device>& device) {
   const auto known = std::ranges::find(mDevices, device, &KnownDevice::device);
   if (known != mDevices.end()) known->whenConnected = nullptr;
   // Whoever has the devices by now has joined in, or will find it connected.
-  if (mClosing || !HasDevices()) return isConnected;
-  if (known == mDevices.end()) {  // it was unplugged meanwhile
-    device->Disconnect(true);
-    return false;
-  }
+  if (!HasDevices()) return isConnected;
+  if (known == mDevices.end()) return false;  // it was unplugged meanwhile
   known->isActive = isConnected;
   known->isPassedBy = !isConnected;
   if (!isConnected) {
@@ -291,22 +279,33 @@ bool DeviceControl::DisconnectDevice(std::shared_ptr<Device> device) {
   Log("Attempting to disconnect: " + device->GetLabel());
   const bool isDisconnected = device->Disconnect(true);
   Log("Disconnected %s", OkOrFailed(isDisconnected));
-  Know(device).isActive = false;
-  if (!isDisconnected) return false;
-  DeviceConnectionChanged(device);
-  UpdateUsbRecord(device);
-  return true;
+  if (isDisconnected) FinishDisconnecting(device);
+  return isDisconnected;
 }
 
-void DeviceControl::ConnectBluetoothDevice(int deviceId, WhenConnected whenDone) {
+void DeviceControl::FinishDisconnecting(const std::shared_ptr<Device>& device) {
+  Know(device).isActive = false;
+  DeviceConnectionChanged(device);
+  UpdateUsbRecord(device);
+}
+
+void DeviceControl::ConnectBluetoothDevice(int deviceId, WhenDone whenDone) {
   ConnectWireless(Manager().GetDeviceForId(deviceId), std::move(whenDone));
 }
 
-void DeviceControl::ConnectBluetoothDevice(const std::string& address, WhenConnected whenDone) {
+void DeviceControl::ConnectBluetoothDevice(const std::string& address, WhenDone whenDone) {
   ConnectWireless(Manager().GetDeviceForAddress(address), std::move(whenDone));
 }
 
-void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenConnected whenDone) {
+void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenDone whenDone) {
+  // One that is just being sent away comes back after that.
+  const auto connectThen = Continuation([device, whenDone](DeviceControl* self) {
+    self ? self->ConnectWireless(device, whenDone) : whenDone(false);
+  });
+  if (device && device->GetState() == DeviceState::DISCONNECTING &&
+      device->BeginDisconnecting(connectThen)) {
+    return;
+  }
   // One that is connected, or about to be, keeps its observer.
   if (!device || device->GetState() != DeviceState::DISCONNECTED) return whenDone(false);
   const auto finish = BeginConnecting(device, std::move(whenDone));
@@ -314,14 +313,31 @@ void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenC
   if (finish && !Manager().ConnectBluetoothDevice(id, finish)) finish();
 }
 
-bool DeviceControl::DisconnectDevice(int deviceId) {
-  return DisconnectWireless(mDataCollection, Manager().GetDeviceForId(deviceId),
-                            "id " + std::to_string(deviceId), "is not a BT device");
+void DeviceControl::DisconnectDevice(int deviceId, WhenDone whenDone) {
+  DisconnectWireless(Manager().GetDeviceForId(deviceId), "id " + std::to_string(deviceId),
+                     "is not a BT device", std::move(whenDone));
 }
 
-bool DeviceControl::DisconnectDevice(const std::string& address) {
-  return DisconnectWireless(mDataCollection, Manager().GetDeviceForAddress(address),
-                            "address '" + address + "'", "is not BT device");
+void DeviceControl::DisconnectDevice(const std::string& address, WhenDone whenDone) {
+  DisconnectWireless(Manager().GetDeviceForAddress(address), "address '" + address + "'",
+                     "is not BT device", std::move(whenDone));
+}
+
+void DeviceControl::DisconnectWireless(const std::shared_ptr<Device>& device,
+                                       const std::string& name, const char* notWireless,
+                                       WhenDone whenDone) {
+  if (!device || IsOnUsb(*device)) {
+    Log(LogLevel::kWarning, "%s, %d: device for %s %s", "DisconnectDevice", __LINE__, name.c_str(),
+        device ? notWireless : "not found");
+    return whenDone(false);
+  }
+  device->SetDelegate({});
+  const auto finish = Continuation([whenDone](DeviceControl* self) {
+    // The device could tell nobody of the end of its run.
+    if (self) self->mDataCollection.EndLoggedRunIfOver();
+    whenDone(true);
+  });
+  if (!Manager().DisconnectDevice(device, finish)) whenDone(false);
 }
 
 // ---- commands
@@ -400,11 +416,19 @@ void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
 
 void DeviceControl::DisconnectAfterError(std::shared_ptr<Device> device) {
   if (!IsOnUsb(*device)) {
-    DisconnectDevice(Manager().GetIdForDevice(device));
+    DisconnectDevice(Manager().GetIdForDevice(device), [](bool) {});
     return;
   }
   SearchForDevices();  // a plug that was pulled may look the same
-  if (IsLost(device) || !DisconnectDevice(device)) return;
+  if (IsLost(device) || !IsActive(device)) return;
+  const auto rescue = Continuation([device](DeviceControl* self) {
+    if (self && self->IsActive(device)) self->Rescue(device);
+  });
+  if (!device->BeginDisconnecting(rescue)) rescue();
+}
+
+void DeviceControl::Rescue(const std::shared_ptr<Device>& device) {
+  FinishDisconnecting(device);
   // One that fails again and again must not keep everybody waiting while it connects.
   constexpr double kRestSeconds = 30;
   Deadline& nextRescue = Know(device).nextRescue;

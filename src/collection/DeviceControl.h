@@ -83,16 +83,17 @@ class DeviceControl : public ClientReports,
 
   // An active device was connected for this experiment; it isn't connected automatically again.
   bool IsActive(std::shared_ptr<Device> device) const;
-  // Hears on the loop, once, whether the device is connected now.
-  using WhenConnected = std::function<void(bool isConnected)>;
-  // The loop works on while a device connects, and waits while it disconnects.
-  void ConnectDevice(std::shared_ptr<Device> device, WhenConnected whenDone);
-  bool DisconnectDevice(std::shared_ptr<Device> device);
+  // Hears on the loop, once, whether the device is connected now, or disconnected. The loop works
+  // on meanwhile.
+  using WhenDone = std::function<void(bool isDone)>;
+  void ConnectDevice(std::shared_ptr<Device> device, WhenDone whenDone);
   // Wireless devices, at the user's wish.
-  void ConnectBluetoothDevice(int deviceId, WhenConnected whenDone);
-  void ConnectBluetoothDevice(const std::string& address, WhenConnected whenDone);
-  bool DisconnectDevice(int deviceId);
-  bool DisconnectDevice(const std::string& address);
+  void ConnectBluetoothDevice(int deviceId, WhenDone whenDone);
+  void ConnectBluetoothDevice(const std::string& address, WhenDone whenDone);
+  void DisconnectDevice(int deviceId, WhenDone whenDone);
+  void DisconnectDevice(const std::string& address, WhenDone whenDone);
+  // For a device that is gone; the loop waits.
+  bool DisconnectDevice(std::shared_ptr<Device> device);
 
   // Tell the client.
   void DeviceAttributesChanged(std::shared_ptr<Device> device);
@@ -133,13 +134,15 @@ class DeviceControl : public ClientReports,
 
   // ---- calibration, and the settings of a sensor
 
-  bool StartCalibrationProcess(int deviceId, int processId);
-  bool StopCalibrationProcess(int deviceId, int processId, bool keep);
-  bool ResetFactoryCalibration(int deviceId);
-  bool UsingFactoryCalibration(int deviceId);
-  bool StartCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
-  bool UpdateCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
-  bool StopCalibrationStep(int deviceId, int processId, int stepId, bool keep);
+  // These commands on a device's own procedures wait for it. Any thread.
+  static bool StartCalibrationProcess(int deviceId, int processId);
+  static bool StopCalibrationProcess(int deviceId, int processId, bool keep);
+  static bool ResetFactoryCalibration(int deviceId);
+  static bool UsingFactoryCalibration(int deviceId);
+  static bool StartCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  static bool UpdateCalibrationStep(int deviceId, int processId, int stepId, double inputValue);
+  static bool StopCalibrationStep(int deviceId, int processId, int stepId, bool keep);
+
   bool CalculateCoeffsFromPoints(int sensorId, const std::vector<double>& voltages,
                                  const std::vector<double>& references,
                                  std::vector<double>& coefficients);
@@ -189,6 +192,9 @@ class DeviceControl : public ClientReports,
   void RunOnLoop(Operation operation, Arguments... arguments) {
     PostWork(mMessageLoop, Task(operation, std::move(arguments)...));
   }
+  // The same for an answer that somebody waits for: called on any thread, it has the loop do the
+  // work in any case, without `self` once the experiment has begun to close.
+  std::function<void()> Continuation(std::function<void(DeviceControl* self)> work);
   // From now on no task runs any more.
   void BeginClosing() { mClosing = true; }
   bool IsClosing() const { return mClosing; }
@@ -207,8 +213,8 @@ class DeviceControl : public ClientReports,
   struct KnownDevice {
     std::shared_ptr<Device> device;
     bool isActive = false;
-    bool isPassedBy = false;  // it has failed to connect
-    std::shared_ptr<std::vector<WhenConnected>> whenConnected = nullptr;  // while it is connecting
+    bool isPassedBy = false;                                         // it has failed to connect
+    std::shared_ptr<std::vector<WhenDone>> whenConnected = nullptr;  // while it is connecting
     uint32_t sourceId = 0;  // in this document; the device itself knows only the newest one's
     Deadline nextRescue = Deadline::At(0);  // before that it isn't connected again after an error
   };
@@ -216,6 +222,7 @@ class DeviceControl : public ClientReports,
   void AddDevice(std::shared_ptr<Device> device);
   void RemoveDevice(std::shared_ptr<Device> device);
   void DisconnectAfterError(std::shared_ptr<Device> device);
+  void Rescue(const std::shared_ptr<Device>& device);
   void ReportEnumeration(std::shared_ptr<Device> device);
   // Null for an unknown device.
   const KnownDevice* Find(const std::shared_ptr<Device>& device) const;
@@ -225,12 +232,15 @@ class DeviceControl : public ClientReports,
   void QueueReconfigureDevices();
   void RunQueuedReconfiguration();
   void ConnectNextDevice(bool force, std::function<void()> whenDone);
-  void ConnectWireless(const std::shared_ptr<Device>& device, WhenConnected whenDone);
+  void ConnectWireless(const std::shared_ptr<Device>& device, WhenDone whenDone);
   // What is to be called, on any thread, when the device is connected or has failed to. Empty when
   // that is awaited already.
-  std::function<void()> BeginConnecting(const std::shared_ptr<Device>& device,
-                                        WhenConnected whenDone);
+  std::function<void()> BeginConnecting(const std::shared_ptr<Device>& device, WhenDone whenDone);
   bool FinishConnecting(const std::shared_ptr<Device>& device);
+  // `name` and `notWireless` word the warnings.
+  void DisconnectWireless(const std::shared_ptr<Device>& device, const std::string& name,
+                          const char* notWireless, WhenDone whenDone);
+  void FinishDisconnecting(const std::shared_ptr<Device>& device);
   uint32_t ClaimSource(const std::string& name) const;
   uint32_t ClaimSource(const Device& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);

@@ -276,7 +276,7 @@ bool DeviceManager::ConnectBluetoothDevice(const Key& key, std::function<void()>
   return hasBegun;
 }
 
-bool DeviceManager::DisconnectDevice(const Key& key) {
+bool DeviceManager::DisconnectDevice(const Key& key, std::function<void()> whenDone) {
   BluetoothDeviceDesc found;
   if (!GetBluetoothDevice(key, found)) {
     if (const auto* id = std::get_if<int32_t>(&key))
@@ -288,17 +288,21 @@ bool DeviceManager::DisconnectDevice(const Key& key) {
   }
   Log("BLE DisconnectDevice " + Describe(key, "address"));
   UpdateBluetoothDevice(found.id, [](auto& record) { record.state = "disconnecting"; });
-  const bool isDisconnected = found.device->Disconnect(true);
-  UpdateBluetoothDevice(found.id, [&](auto& record) {
-    record.state = StateText(false);
-    record.connectable = found.device->GetTransport() == DeviceTransport::BLE;
-  });
-  return isDisconnected;
+  const bool isConnectable = found.device->GetTransport() == DeviceTransport::BLE;
+  const auto finish = [this, id = found.id, isConnectable, whenDone = std::move(whenDone)] {
+    UpdateBluetoothDevice(id, [&](auto& record) {
+      record.state = StateText(false);
+      record.connectable = isConnectable;
+    });
+    whenDone();
+  };
+  if (!found.device->BeginDisconnecting(finish)) finish();
+  return true;
 }
 
-bool DeviceManager::WaitForChildSensor(const std::string& address, int channel) const {
+std::optional<bool> DeviceManager::HasChildSensor(const std::string& address, int channel) const {
   BluetoothDeviceDesc record;
-  return GetBluetoothDevice(address, record) && record.device->WaitForChildSensor(channel);
+  return GetBluetoothDevice(address, record) ? record.device->HasChildSensor(channel) : false;
 }
 
 int DeviceManager::GetSensorIdForScienceJournal(const std::string& address, int channel) const {

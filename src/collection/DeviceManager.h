@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <variant>
 #include <vector>
@@ -90,14 +91,15 @@ class DeviceManager {
   bool StartBluetoothDiscovery();
   bool StopBluetoothDiscovery();
 
-  // Both report the record before and after. The first calls the function once, on the device's
-  // thread, when that is connected or has failed to; false, and no call, unless it is disconnected.
-  // The second waits for the device.
+  // Both report the record before and after, and call the function once when the device is
+  // connected or has failed to, or when it is disconnected: on the device's thread as a rule, at
+  // once for one that is disconnected already. False, and no call, without a record, and for a
+  // device that is to be connected unless it is disconnected.
   bool ConnectBluetoothDevice(const Key& key, std::function<void()> whenDone);
-  bool DisconnectDevice(const Key& key);
+  bool DisconnectDevice(const Key& key, std::function<void()> whenDone);
 
-  // Waits about ten seconds at most for a sensor on the channel with this number.
-  bool WaitForChildSensor(const std::string& address, int channel) const;
+  // Whether the channel with this number has a sensor; empty while one may still come.
+  std::optional<bool> HasChildSensor(const std::string& address, int channel) const;
 
   // ---- all devices
 

@@ -212,11 +212,16 @@ void Device::DetachAllSensors() {
   }
 }
 
+std::optional<bool> Device::HasChildSensor(int channelNumber) const {
+  const DeviceChild* const channel = FindChannel(channelNumber);
+  if (channel && !channel->IsEnabled()) return false;
+  return channel && channel->GetSensor() ? std::optional(true) : std::nullopt;
+}
+
 bool Device::WaitForChildSensor(int channelNumber) const {
   for (int look = 0; look <= 100; ++look) {
-    const DeviceChild* const channel = FindChannel(channelNumber);
-    if (channel && !channel->IsEnabled()) return false;
-    const bool found = channel && channel->GetSensor();
+    const auto found = HasChildSensor(channelNumber);
+    if (found == false) return false;
     Clock::Sleep(0.1);  // also for one that was found: a sensor is attached before it is announced
     if (found) return true;
   }

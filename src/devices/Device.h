@@ -6,6 +6,7 @@
 #include <functional>
 #include <iosfwd>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -174,6 +175,10 @@ class Device : public FiniteCollectable,
   // is done on return, whatever `wait` says, except on its own thread. False when somebody else is
   // disconnecting it just now.
   virtual bool Disconnect(bool wait);
+  // The same for those who don't wait: the function is called once, on the device's thread, as soon
+  // as the device is disconnected. Also joins in while somebody else is disconnecting it. False,
+  // and no call, when it is disconnected already.
+  bool BeginDisconnecting(std::function<void()> whenDone);
 
   // ---- having the device to oneself; prefer ConfiguringSection
 
@@ -273,8 +278,8 @@ class Device : public FiniteCollectable,
   bool ResetChannel(DeviceChild& child);
   // The next query finds them anew.
   void DetachAllSensors();
-  // Waits about ten seconds at most. False at once for a channel that is disabled.
-  bool WaitForChildSensor(int channelNumber) const;
+  // Whether the channel has a sensor; empty while one may still come, as it is enabled.
+  std::optional<bool> HasChildSensor(int channelNumber) const;
 
   virtual bool HasUserConfigurableChannels() const { return false; }
   // Bit n: channel number n is enabled unless the user says otherwise.
@@ -336,6 +341,9 @@ class Device : public FiniteCollectable,
 
   bool Reconnect();
 
+  // Waits about ten seconds at most. False at once for a channel that is disabled.
+  bool WaitForChildSensor(int channelNumber) const;
+
   // Whether the device's thread has other things to do than to wait for data: now, or within the
   // time (0: however long it takes).
   bool CheckQuitWaitingForData() const;
@@ -363,6 +371,8 @@ class Device : public FiniteCollectable,
   static void Register(const std::shared_ptr<Device>& device);
   static void Destroy(Device* device);
   static void DisconnectAllOf(const DeviceInterface& driver);
+  // One that was unplugged and is plugged in again can't be opened while it is still being closed.
+  void AwaitNamesakes() const;
 
   void ReportInfoChanged();
   void ReportToHost();

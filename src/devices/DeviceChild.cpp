@@ -198,6 +198,10 @@ pp::VarDictionary DeviceChild::_GetSensorCalibrationSaveParams() {
     return {};
   }
   const auto record = GetSensorDDS();
+  if (!record && ReadsSensorDDS() && HasOwnMemory(GetSensorId())) {
+    Log(LogLevel::kError, "%s, %d: failed to read the record", __func__, __LINE__);
+    return {};
+  }
   if (!record) return DeviceChild::GetSensorCalibrationSaveParams();
 
   pp::VarArray pages;

@@ -88,6 +88,8 @@ class DeviceChild {
 
   // ---- the record in the sensor's own memory
 
+  // Lower ids are told by a resistor, and the gas chromatograph has no memory either.
+  static bool HasOwnMemory(int autoId) { return autoId >= 20 && autoId != 80; }
   // Null when the sensor has none.
   virtual std::unique_ptr<SensorDDS> GetSensorDDS() const;
   // Whether its sensors may have one. Then a null record perhaps couldn't be read just now.
@@ -98,7 +100,8 @@ class DeviceChild {
   bool SaveCalibrationToDDS(int page, bool makeActive, const std::vector<double>& coefficients);
   // Whether and where a calibration can be saved in the sensor.
   virtual pp::VarDictionary GetSensorCalibrationSaveParams();
-  // The answer of channels whose sensors may have a record. Empty when the device is busy.
+  // The answer of channels whose sensors may have a record. Empty when that couldn't be read just
+  // now.
   pp::VarDictionary _GetSensorCalibrationSaveParams();
 
   // ---- collecting; called by the thread that has the device

@@ -23,11 +23,6 @@ constexpr double kMonitoringPeriod = 0.501;
 constexpr double kLiveRetryPause = 3;
 constexpr int kRecordReads = 3;
 
-// Lower ids are told by a resistor, and the gas chromatograph has no memory either.
-bool HasOwnMemory(int autoId) {
-  return autoId >= 20 && autoId != 80;
-}
-
 void ApplySensorRecord(const SensorDDS* record, Calibration& calibration) {
   if (!record) {
     Log("No DDS Record");
@@ -133,7 +128,7 @@ bool DeviceReader::QueryAutoIdChannel(DeviceChild& channel, bool autoConnect) {
     return true;
   }
   auto copy = SensorInfo::CopyOf(*entry);
-  if (HasOwnMemory(autoId)) {
+  if (DeviceChild::HasOwnMemory(autoId)) {
     const auto record = channel.GetSensorDDS();
     int& failures = mFailedRecordReads[&channel];
     if (!record && channel.ReadsSensorDDS() && ++failures < kRecordReads) {

@@ -211,22 +211,27 @@ bool DeviceRunner::Connect(bool wait) {
   return false;
 }
 
-bool DeviceRunner::Disconnect() {
+DeviceState DeviceRunner::BeginDisconnecting(std::function<void()> whenDone) {
   ReleaseSection();
   MutexLock lock(mMutex);
   const DeviceState before = mState;
+  if (whenDone && before != DISCONNECTED) mWhenDisconnected.push_back(std::move(whenDone));
   if (before == DISCONNECTED || before == DISCONNECTING) {
     Log("Already disconnected so don't do anything. this=%p", static_cast<void*>(&mDevice));
-    if (before == DISCONNECTING) return false;
-  } else {
-    Log("Stopping run connected thread");
-    mState = DISCONNECTING;
-    RefuseAll();
-    if (GetActivity() == REMOTE_RETRIEVAL && mCurrent->requester == std::this_thread::get_id())
-      RaiseStop();
-    mChanged.NotifyAll();
+    return before;
   }
-  lock.Unlock();
+  Log("Stopping run connected thread");
+  mState = DISCONNECTING;
+  RefuseAll();
+  if (GetActivity() == REMOTE_RETRIEVAL && mCurrent->requester == std::this_thread::get_id())
+    RaiseStop();
+  mChanged.NotifyAll();
+  return before;
+}
+
+bool DeviceRunner::Disconnect() {
+  const DeviceState before = BeginDisconnecting({});
+  if (before == DISCONNECTING) return false;
   AwaitThreadEnd();
   if (before == DISCONNECTED) mDevice.ForgetConnection();
   return true;

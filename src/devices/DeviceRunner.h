@@ -46,6 +46,9 @@ class DeviceRunner {
   // Without a function, as for Connect, it is false also while connecting.
   bool BeginConnecting(std::function<void()> whenDone) EXCLUDES(mMutex);
   bool Disconnect() EXCLUDES(mMutex);
+  // Answers the state before. The function, if there is one, is called unless that was
+  // DISCONNECTED.
+  DeviceState BeginDisconnecting(std::function<void()> whenDone) EXCLUDES(mMutex);
   // Waits for a disconnect that is under way, and joins a thread that has ended by itself.
   void AwaitThreadEnd() EXCLUDES(mMutex);
 
@@ -143,7 +146,9 @@ class DeviceRunner {
 
   void Run() EXCLUDES(mMutex);
   bool RunConnect() EXCLUDES(mMutex);
-  void TellThatConnectingIsDone() EXCLUDES(mMutex);
+  using Observers = std::vector<std::function<void()>>;
+  // Calls them once.
+  void Tell(Observers DeviceRunner::*observers) EXCLUDES(mMutex);
   void RunConnected() EXCLUDES(mMutex);
   void RunDisconnect();
   void LogConnectionState(DeviceState state) const;
@@ -188,7 +193,8 @@ class DeviceRunner {
   std::atomic<uint32_t> mSourceId{0};
 
   std::thread mThread GUARDED_BY(mMutex);
-  std::vector<std::function<void()>> mWhenConnectingIsDone GUARDED_BY(mMutex);
+  Observers mWhenConnectingIsDone GUARDED_BY(mMutex);
+  Observers mWhenDisconnected GUARDED_BY(mMutex);
   std::map<DeviceRunState, RequestPtr> mWaiting GUARDED_BY(mMutex);
   RequestPtr mCurrent GUARDED_BY(mMutex);
   RequestPtr mStop GUARDED_BY(mMutex);  // of mCurrent

@@ -46,7 +46,7 @@ void DeviceRunner::Run() {
   const Device::BorrowingThread borrowing;
   NameCurrentThread(mDevice.GetLabel());
   const bool opened = RunConnect();
-  if (IsConnected()) TellThatConnectingIsDone();
+  if (IsConnected()) Tell(&DeviceRunner::mWhenConnectingIsDone);
   if (opened) {
     RunConnected();
     RunDisconnect();
@@ -59,7 +59,8 @@ void DeviceRunner::Run() {
     SetCollectionState(NOT_COLLECTING);
     mState = DISCONNECTED;
   }
-  TellThatConnectingIsDone();
+  Tell(&DeviceRunner::mWhenConnectingIsDone);
+  Tell(&DeviceRunner::mWhenDisconnected);
   if (opened && mDevice.GetType() == DeviceType::DRAVIK_STREAM_RFCOMM) mDevice.ReportToHost();
   Log("Device Thread Exiting.");
 }
@@ -74,6 +75,7 @@ bool DeviceRunner::RunConnect() {
   lock.Unlock();
 
   LogConnectionState(CONNECTING);
+  mDevice.AwaitNamesakes();
   Log("Device::RunConnect - Connecting");
   // Thawed in silence: the client hears of the device once it is set up in the document.
   ++mDevice.mNotificationFreezeCount;
@@ -100,11 +102,11 @@ bool DeviceRunner::RunConnect() {
   return opened;
 }
 
-void DeviceRunner::TellThatConnectingIsDone() {
+void DeviceRunner::Tell(Observers DeviceRunner::*observers) {
   MutexLock lock(mMutex);
-  const auto observers = std::exchange(mWhenConnectingIsDone, {});
+  const Observers told = std::exchange(this->*observers, {});
   lock.Unlock();
-  for (const auto& tell : observers) Contained(__func__, tell);
+  for (const auto& tell : told) Contained(__func__, tell);
 }
 
 void DeviceRunner::RunConnected() {

@@ -100,6 +100,13 @@ void Device::Destroy(Device* device) {
   delete device;
 }
 
+void Device::AwaitNamesakes() const {
+  for (const auto& other : GetDevicesOf(mInterface))
+    if (other.get() != this && other->GetName() == GetName() &&
+        other->GetState() == DeviceState::DISCONNECTING)
+      other->mRunner->AwaitThreadEnd();
+}
+
 void Device::DisconnectAllOf(const DeviceInterface& driver) {
   for (const auto& device : GetDevicesOf(driver)) {
     Contained("DisconnectAllDevices", [&] { return device->Disconnect(true); });

@@ -65,6 +65,10 @@ bool Device::Disconnect(bool) {
   return mRunner->Disconnect();
 }
 
+bool Device::BeginDisconnecting(std::function<void()> whenDone) {
+  return mRunner->BeginDisconnecting(std::move(whenDone)) != DeviceState::DISCONNECTED;
+}
+
 bool Device::Reconnect() {
   return Disconnect(true) && Connect(true);
 }

@@ -129,6 +129,14 @@ TEST_F(Detecting, SavesACalibrationIntoThePagesThatTheRecordHas) {
   EXPECT_EQ(Canonical(channel->_GetSensorCalibrationSaveParams()),
             Canonical(R"({"saveToSensorSupported": false})"));
   EXPECT_FALSE(channel->SaveCalibrationToDDS(0, false, {1}));
+
+  Plug(20);
+  port.failingReads = 1;
+  EXPECT_EQ(Canonical(port._GetSensorCalibrationSaveParams()), Canonical("{}"));
+  Plug(10);
+  port.failingReads = 1;
+  EXPECT_EQ(Canonical(port._GetSensorCalibrationSaveParams()),
+            Canonical(R"({"saveToSensorSupported": false})"));
 }
 
 TEST_F(Detecting, GivesABuiltInSensorAFreshCopyOfItsEntryAndFollowsANewEntry) {

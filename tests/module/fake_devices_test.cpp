@@ -160,6 +160,67 @@ TEST_F(FakeDevices, KeepNobodyWaitingWhileTheyConnect) {
   EXPECT_TRUE(Eventually([&] { return pulled->GetState() == DeviceState::DISCONNECTED; }));
 }
 
+TEST_F(FakeDevices, KeepOnlyThoseWaitingWhoAskedThem) {
+  const auto answers = std::make_shared<std::atomic<bool>>(false);
+  const auto answerLate = [=](Device&) { return Eventually([&] { return answers->load(); }); };
+  const auto probe = Make("00:11;Probe 7", DeviceType::FEN_DIRECT_BLE);
+  FakeChannel& socket = probe->AddChannel();
+  const auto process = probe->AddCalibrationProcess(1, "Two points");
+  for (const int step : {1, 2})
+    process->AddStep(std::make_shared<BlockingResultCalibrationStep>(step, "Wait", 1));
+  const int id = Plug(probe);
+  const auto params = [id](int step) {
+    return Json(R"({"deviceId": $, "processId": 1, "stepId": $, "keep": true})", id, step);
+  };
+  // The loop is free while the device has the requests, and they are answered in the end.
+  std::vector<int> requests;
+  const auto expectToWait = [&](const char* operation) {
+    ASSERT_TRUE(driver->WaitFor(operation));
+    session.Call("get-hxl-device-sources");
+    for (const int request : requests) EXPECT_EQ(session.CountAnswers(request), 0);
+    *answers = true;
+    session.Sync();
+    for (const int request : requests) EXPECT_EQ(session.CountAnswers(request), 1);
+    *answers = false;
+    requests.clear();
+  };
+
+  session.Call("connect-bluetooth-device", params(0));
+  session.WaitFor("sensor-ready");
+  driver->On("ExecuteCalibrationStep", answerLate);
+  session.Call("start-calibration-process", params(0));
+  session.Call("start-calibration-step", params(1));
+  requests = {session.Send("stop-calibration-step", params(1))};
+  expectToWait("ExecuteCalibrationStep");
+  driver->On("ExecuteCalibrationStep", {});
+  session.Call("start-calibration-step", params(2));
+  session.Call("stop-calibration-step", params(2));
+  session.Call("stop-calibration-process", params(0));
+
+  const int search = session.Send("wait-for-sensor",
+                                  Json(R"({"deviceAddress": "00:11;Probe 7", "channelNum": 2})"));
+  session.Call("get-hxl-device-sources");
+  EXPECT_EQ(session.CountAnswers(search), 0);
+  socket.SetChannelEnabled(false);
+  session.Sync();
+  EXPECT_EQ(session.CountAnswers(search), 1);
+
+  // It comes back after it has gone.
+  driver->On("DisconnectDevice", answerLate);
+  requests = {session.Send("disconnect-device", params(0)),
+              session.Send("connect-bluetooth-device", params(0))};
+  expectToWait("DisconnectDevice");
+  EXPECT_TRUE(probe->IsConnected());
+
+  // Neither the end of the experiment nor that of the module waits for an answer.
+  requests = {session.Send("disconnect-device", params(0))};
+  ASSERT_TRUE(driver->WaitFor("DisconnectDevice", 2));
+  session.Close();
+  session.Open();
+  expectToWait("DisconnectDevice");
+  session.Send("wait-for-sensor", Json(R"({"deviceAddress": "00:11;Probe 7", "channelNum": 1})"));
+}
+
 TEST_F(FakeDevices, ThatFailToConnectArePassedByUntilSomebodyWantsThem) {
   const auto attempts = std::make_shared<std::atomic<int>>(0);
   driver->On("ConnectDevice",
