@@ -150,6 +150,17 @@ const char* child_text(const xmlNode* parent, Tag tag, std::string& scratch) {
   return scratch.c_str();
 }
 
+// The text of a named equation says no more than its type and coefficients, unless one of these is
+// a constant that may change. Null without such a text.
+const char* formula_with_constant(const xmlNode* source) {
+  std::string scratch;
+  for (const xmlNode* equation : children(source, Tag::CalcEquation)) {
+    const std::string_view text = text_of(equation, scratch);
+    if (text.find("$__") != text.npos) return new_text(text);
+  }
+  return nullptr;
+}
+
 bool get_calculated_source(const QorUdmDocument& document, const Column& column, Info* info)
     REQUIRES_SHARED(document.lock) {
   if (column.source_id == 0) {
@@ -188,6 +199,8 @@ bool get_calculated_source(const QorUdmDocument& document, const Column& column,
     info->equation_type = eq_func_type_from_name(function);
   if (info->equation_type == kQorUdmEqCustom)
     info->custom_equation = get_tag_string(source, Tag::CalcEquation);
+  else
+    info->custom_equation = formula_with_constant(source);
   return true;
 }
 

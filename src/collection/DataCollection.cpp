@@ -69,6 +69,12 @@ void DataCollection::SetMode(CollectionMode mode, bool save) {
 template <class Params>
 bool DataCollection::SetModeParams(const Params& params, bool save) {
   if (!IsFor(&params, mMode)) return false;
+  KeepParams(params);
+  return !save || SaveSettings(true);
+}
+
+template <class Params>
+void DataCollection::KeepParams(const Params& params) {
   {
     MutexLock lock(mParamsMutex);
     std::get<Params>(mParams) = params;
@@ -76,8 +82,9 @@ bool DataCollection::SetModeParams(const Params& params, bool save) {
   if constexpr (std::is_same_v<Params, PhotogateTimingParams>) {
     for (const GateConstant& gate : kGateConstants) SetConstant(gate.name, params.*gate.measure);
   }
-  return !save || SaveSettings(true);
 }
+
+template void DataCollection::KeepParams(const PhotogateTimingParams&);
 
 template <class Params>
 bool DataCollection::GetModeParams(Params& params) const {

@@ -51,6 +51,13 @@ class DataCollection {
   template <class Params>
   bool GetModeParams(Params& params) const EXCLUDES(mParamsMutex);
 
+  // A record, whatever the mode. Any thread.
+  template <class Params>
+  Params ParamsOf() const EXCLUDES(mParamsMutex) {
+    MutexLock lock(mParamsMutex);
+    return std::get<Params>(mParams);
+  }
+
   // The sensors that take part, in the order in which they came. The list may change during a run.
   // Any thread may read it.
   bool AddSensor(std::shared_ptr<Sensor> sensor) EXCLUDES(mSensorsMutex);
@@ -129,12 +136,6 @@ class DataCollection {
   struct Run;
 
   std::shared_ptr<const SensorList> Sensors() const EXCLUDES(mSensorsMutex);
-  // A record, whatever the mode.
-  template <class Params>
-  Params ParamsOf() const EXCLUDES(mParamsMutex) {
-    MutexLock lock(mParamsMutex);
-    return std::get<Params>(mParams);
-  }
 
   void CollectionThreadFunc() EXCLUDES(mWakeMutex);
   void RunPass(Run& run);
@@ -142,6 +143,9 @@ class DataCollection {
   void AskRunToEnd() EXCLUDES(mWakeMutex);
   void Pause(double seconds) EXCLUDES(mWakeMutex);
 
+  // Sets a record, whatever the mode.
+  template <class Params>
+  void KeepParams(const Params& params) EXCLUDES(mParamsMutex);
   bool DescribeSettings(_QorUdmMBLBrainInfo& settings) const;
   void TakeTimeBasedSettings(const _QorUdmMBLBrainInfo& settings);
   void TakePhotogateSettings(const _QorUdmMBLBrainInfo& settings);

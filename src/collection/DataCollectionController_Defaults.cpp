@@ -67,7 +67,7 @@ struct Survey {
 };
 
 // Whether the settings have changed.
-bool ChooseMode(DataCollection& collection, const Survey& survey) {
+bool ChooseMode(DataCollection& collection, const Survey& survey, bool hasGateData) {
   const bool countsDrops = collection.GetMode() == CollectionMode::kDropCounting;
   const bool changes = survey.hasDrops ? !countsDrops : countsDrops || survey.isTimedOnDevice;
   if (changes)
@@ -75,7 +75,9 @@ bool ChooseMode(DataCollection& collection, const Survey& survey) {
                        true);
   if (survey.gates == 0 || survey.isTimedOnDevice) return changes;
   collection.SetMode(CollectionMode::kPhotogateTiming, true);
-  collection.SetModeParams(survey.GetPhotogateParams(), true);
+  // Data that came with a document keep the settings that they were collected with.
+  if (!hasGateData || collection.ParamsOf<PhotogateTimingParams>().subMode == 0)
+    collection.SetModeParams(survey.GetPhotogateParams(), true);
   return true;
 }
 
@@ -118,7 +120,7 @@ void DataCollectionController::RecomputeCollectionParams(
   if (!HasCollectedData()) {
     RemoveDigitalEventsCalcColumns();
     const Survey survey(sensors);
-    hasChanged = ChooseMode(mDataCollection, survey);
+    hasChanged = ChooseMode(mDataCollection, survey, MustKeepPhotogateColumns());
     isChromatography = survey.hasChromatograph;
   }
   if (TimeGraphParams params; mDataCollection.GetModeParams(params)) {

@@ -5,6 +5,7 @@
 #include <type_traits>
 
 #include "src/collection/DataCollectionController.h"
+#include "src/collection/photogate.h"
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
@@ -27,12 +28,20 @@ void DataCollectionController::SetCollectionMode(CollectionMode mode) {
 }
 
 // Data that were collected with one sub-mode make no sense in another; only the sizes of moving
-// objects may still change.
+// objects may still change. In a reopened document the columns tell the sub-mode, and all measures
+// may change.
 bool DataCollectionController::FitsCollectedData(const PhotogateTimingParams& params) const {
-  PhotogateTimingParams present;
-  return !HasCollectedData() || !mDataCollection.GetModeParams(present) ||
-         (present.subMode == PhotogateTimingParams::kMotion &&
-          params.subMode == PhotogateTimingParams::kMotion);
+  if (HasCollectedData())
+    return mDataCollection.ParamsOf<PhotogateTimingParams>().subMode ==
+               PhotogateTimingParams::kMotion &&
+           params.subMode == PhotogateTimingParams::kMotion;
+  const auto dataSet = GetStoreCollection();
+  const auto columns = dataSet ? dataSet->GetQPGCalcColumns() : StoreCollection::Stores();
+  return std::ranges::none_of(columns, GroupHasData) ||
+         std::ranges::any_of(columns, [&](const auto& column) {
+           const std::string id = column->GetGroup()->GetParams()->sensorMapId;
+           return photogate::SubModeOf(id) == params.subMode;
+         });
 }
 
 template <class Params>
@@ -105,6 +114,9 @@ void DataCollectionController::PrepareForSettings() {
     precision.precision = 5;
     if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
     dataSet->UpdatePhotogateCoeffs();
+    // PrepareStoreCollection leaves the columns of an imported document alone.
+    if (mExperiment.IsImported() && (MustKeepPhotogateColumns() || mDataCollection.HasSensors()))
+      CheckAutoCalcColumns(times);
   } else if (mode == CollectionMode::kTimeBased) {
     TimeGraphParams params;
     if (times && mDataCollection.GetModeParams(params)) {

@@ -5,8 +5,11 @@
 
 #include "document/qor_udm.h"
 #include "src/collection/DataCollection.h"
+#include "src/collection/photogate.h"
+#include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/devices/GateConstants.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/Udm.h"
 #include "src/host/Logger.h"
@@ -97,6 +100,22 @@ void Describe(const PhotogateTimingParams& params, _QorUdmMBLBrainInfo& settings
 // Documents don't hold every setting; NaN stands for those that are missing.
 double StoredOr(double usual, double stored) {
   return std::isnan(stored) ? usual : stored;
+}
+
+// What only the columns tell: a projectile's measure, the sub-modes of projectiles and pendulums,
+// and all of it once another mode has followed.
+void TakeFromGateColumns(const DataWorld& world, PhotogateTimingParams& params) {
+  for (const auto& group : world.GetGroups().GetGroups()) {
+    const auto column = group->GetParams();
+    if (!params.subMode) params.subMode = photogate::SubModeOf(column->sensorMapId);
+    if (column->sensorMapId.starts_with("CC_QPL_PULSE")) params.projectileUsesGateSeparation = true;
+    const GateConstant* gate = FindGateConstant(column->sensorMapId, column->calcCustomEquation);
+    if (!gate || gate->coefficient >= column->calcCoefficients.size()) continue;
+    // Old documents round coefficients, but not the settings.
+    const double measure = column->calcCoefficients[gate->coefficient];
+    double& known = params.*gate->measure;
+    if (std::abs(known - measure) > 1e-5 * std::abs(measure)) known = measure;
+  }
 }
 
 }  // namespace
@@ -200,6 +219,10 @@ bool DataCollection::LoadSettings() {
       Log("Unhandled collection mode %u", settings->collection_mode);
   }
   if (settings->delta_t > 0) SetConstant("$__dcDelta", settings->delta_t);
+
+  auto gates = ParamsOf<PhotogateTimingParams>();
+  TakeFromGateColumns(mExperiment.GetDataWorld(), gates);
+  KeepParams(gates);
   return true;
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 #include <string_view>
+#include <utility>
 
 namespace qor::photogate {
 namespace {
@@ -146,6 +147,20 @@ bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
     default:
       return false;
   }
+}
+
+PhotogateTimingParams::SubMode SubModeOf(std::string_view sensorMapId) {
+  static constexpr std::pair<std::string_view, PhotogateTimingParams::SubMode> kFirstColumns[] = {
+      {"CC_QPG_DIST", PhotogateTimingParams::kMotion},
+      {"CC_QPG_GATE", PhotogateTimingParams::kGate},
+      {"CC_QPG_PULSE", PhotogateTimingParams::kPulse},
+      {"CC_QPG_PERIOD", PhotogateTimingParams::kPendulum},
+      {"CC_QPL_PULSE", PhotogateTimingParams::kProjectile},
+      {"CC_QPL_GATE", PhotogateTimingParams::kProjectile},
+  };
+  for (const auto& [id, subMode] : kFirstColumns)
+    if (sensorMapId.starts_with(id)) return subMode;
+  return PhotogateTimingParams::kNone;
 }
 
 }  // namespace qor::photogate

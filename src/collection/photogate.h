@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <string_view>
 #include <vector>
 
 #include "src/devices/CollectionParams.h"
@@ -15,5 +16,8 @@ namespace qor::photogate {
 // "QPG_A" and "QPG_B", and on each other by id. False when there are none.
 bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
                        std::vector<std::shared_ptr<CalcColumnInfo>>& infos);
+
+// The sub-mode whose first column has that sensor map id; none for all other columns.
+PhotogateTimingParams::SubMode SubModeOf(std::string_view sensorMapId);
 
 }  // namespace qor::photogate

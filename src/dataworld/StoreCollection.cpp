@@ -294,7 +294,7 @@ void StoreCollection::FixCalcStoreDependencies() {
     info.coefficients = params->calcCoefficients.data();
     info.coefficient_count = static_cast<uint32_t>(params->calcCoefficients.size());
     info.equation_type = equation->GetType();
-    if (equation->GetType() == CalcStoreEq::kCustom)
+    if (!params->calcCustomEquation.empty())
       info.custom_equation = params->calcCustomEquation.c_str();
     info.mask = kQorUdmColumnCalculated;
     if (!qor_udm_datacolumn_set_info(GetDocumentId(), store->GetColumnId(), &info))

@@ -381,14 +381,19 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
       Log(LogLevel::kWarning, "Dependent column %u has no group", dependentId);
     }
   }
-  // A column that lacks inputs, such as one in a spectrum's data set, says less than an earlier one
-  // of its group.
-  if (const auto group = mWorld.GetDataGroup(info.group_id)) {
-    const auto known = group->GetParams();
-    if (params.calcDependentGroups.size() < known->calcDependentGroups.size()) return *known;
+  // A column that lacks inputs, such as one in a spectrum's data set, or the text with the gates'
+  // measures, says less than an earlier one of its group.
+  const auto group = mWorld.GetDataGroup(info.group_id);
+  const auto known = group ? group->GetParams() : std::make_shared<const DataGroupParams>();
+  if (params.calcDependentGroups.size() < known->calcDependentGroups.size()) return *known;
+  if (info.custom_equation) {
+    params.calcCustomEquation = info.custom_equation;
+  } else if (known->calcEquation == params.calcEquation &&
+             known->calcCustomEquation.find("$__") != std::string::npos) {
+    params.calcCustomEquation = known->calcCustomEquation;
+  } else {
+    params.calcCustomEquation = DataWorld::MakeExpression(params);
   }
-  params.calcCustomEquation =
-      info.custom_equation ? info.custom_equation : DataWorld::MakeExpression(params);
   params.calcCustomEqNeedsParsing = !params.calcCustomEquation.empty();
   return params;
 }
@@ -704,14 +709,9 @@ void StoreCollection::UpdatePhotogateCoeffs() {
     const auto& group = store->GetGroup();
     if (!group) continue;
     DataGroupParams params = *group->GetParams();
-    // Velocities between gates and in one gate have the same id, but not the same formula.
-    const bool isVelocity = params.sensorMapId.starts_with("CC_QPG_VELOCITY");
-    const auto gate = std::ranges::find_if(kGateConstants, [&](const GateConstant& each) {
-      return params.sensorMapId.starts_with(each.columns) &&
-             (!isVelocity || params.calcCustomEquation.find(each.name) != std::string::npos);
-    });
-    if (gate == std::end(kGateConstants)) {
-      if (isVelocity)
+    const GateConstant* gate = FindGateConstant(params.sensorMapId, params.calcCustomEquation);
+    if (!gate) {
+      if (IsGateVelocity(params.sensorMapId))
         Log(LogLevel::kWarning, "%s, %d: could not identify gate variable", __func__, __LINE__);
       continue;
     }

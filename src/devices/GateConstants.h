@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
+#include <iterator>
 #include <string_view>
 
 #include "src/devices/CollectionParams.h"
@@ -26,5 +28,20 @@ inline constexpr GateConstant kGateConstants[] = {
     {"$__projectileValue", PhotogateTimingParams::kProjectile,
      &PhotogateTimingParams::projectileValue, "CC_QPL_VELOCITY", 0},
 };
+
+inline bool IsGateVelocity(std::string_view sensorMapId) {
+  return sensorMapId.starts_with("CC_QPG_VELOCITY");
+}
+
+// The measure among a column's coefficients; null without one. Velocities between gates and in one
+// gate have the same id, but not the same formula.
+inline const GateConstant* FindGateConstant(std::string_view sensorMapId,
+                                            std::string_view formula) {
+  const auto gate = std::ranges::find_if(kGateConstants, [&](const GateConstant& each) {
+    return sensorMapId.starts_with(each.columns) &&
+           (!IsGateVelocity(sensorMapId) || formula.find(each.name) != formula.npos);
+  });
+  return gate != std::end(kGateConstants) ? gate : nullptr;
+}
 
 }  // namespace qor

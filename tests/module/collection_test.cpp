@@ -290,6 +290,75 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
   EXPECT_THAT(session.ColumnNames(), AllOf(Contains("Pulse Time"), Not(Contains("Acceleration"))));
   session.SetTimes(0.5, 1);
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Gate 1 State", "Gate 2 State"));
+
+  const std::string saved = session.Export();
+  session.Close();
+  session.Import(saved);
+  for (const std::string subMode : {"pulse", "gate"}) {
+    SetMode("photogate-timing", (R"({"subMode": ")" + subMode + R"(", "numEvents": 4,
+                                     "params": {"gateSeparation": 1, "flagWidth": 1, "units": "m"}})")
+                                    .c_str());
+    session.Sync();
+    const auto has = [](const char* name) { return Contains(StartsWith(name)); };
+    const bool isPulse = subMode == "pulse";
+    EXPECT_THAT(session.ColumnNames(), has(isPulse ? "Pulse Time" : "Gate Time"));
+    EXPECT_THAT(session.ColumnNames(), Not(has(isPulse ? "Gate Time" : "Pulse Time")));
+  }
+}
+
+TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
+  const auto gate = session.AddSimulated("HXL-QPG");
+  for (const int channel : {1, 4})
+    session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
+                                               gate.id, channel, channel == 4));
+  session.WaitFor("sensor-ready");
+  session.Sync();
+
+  constexpr struct {
+    const char *subMode, *measure, *column;
+  } kCases[] = {
+      {"motion", R"("endAfterTrial": true, "objectId": "user_defined", "barWidth")", "Distance"},
+      {"gate", R"("flagWidth")", "Velocity"},
+      {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed"},
+  };
+  const auto set = [&](const auto& each, double measure) {
+    const std::string params = std::string(R"({"units": "m", )") + each.measure + ": $}";
+    return session.ErrorOf("set-collection-params", Json(R"({"mode": "photogate-timing", "params":
+                                    {"subMode": $, "numEvents": 8, "params": )" +
+                                                             params + "}}",
+                                                         each.subMode, measure));
+  };
+  for (const auto& each : kCases) {
+    SCOPED_TRACE(each.subMode);
+    session.Open();
+    session.Sync();
+    ASSERT_EQ(set(each, 0.2), "");
+    session.ParseFormulas();
+    session.Collect();
+    const auto measured = session.Exported(each.column);
+    EXPECT_THAT(measured, Contains(Gt(0)));
+    const auto isMeasured = [&](double factor) {
+      const auto anew = session.Exported(each.column);
+      return std::ranges::equal(anew, measured, [&](double now, double then) {
+        return std::isnan(then) ? std::isnan(now) : std::abs(now - then * factor) < 1e-9;
+      });
+    };
+    for (const double factor : {2, 3}) {
+      const std::string saved = session.Export();
+      session.Close();
+      session.Import(saved);
+      session.Sync();
+      session.ParseFormulas();
+      const auto thermometer = session.AddSimulated("HXL-TMP");
+      session.Sync();
+      EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
+      EXPECT_NE(set(kCases[&each == kCases], 1), "") << "that is another sub-mode";
+      ASSERT_EQ(set(each, 0.2 * factor), "");
+      EXPECT_TRUE(Eventually([&] { return isMeasured(factor); })) << factor;
+      session.Call("remove-soft2-device", Json(R"({"deviceId": $})", thermometer.address));
+    }
+    session.Close();
+  }
 }
 
 TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
