@@ -115,7 +115,7 @@ std::vector<double> bellFrom(PointsView points, double sign) {
 // What the best wave of a frequency is follows from the sums of its sines and cosines over the
 // points. One transform has those sums for all frequencies.
 Wave strongestWave(PointsView points) {
-  const size_t n = points.x.size(), length = 4 * std::bit_ceil(n);
+  const size_t n = points.x.size(), length = 2 * std::bit_ceil(n);
   const auto [first, last] = std::ranges::minmax(points.x);
   const auto [low, high] = std::ranges::minmax(points.y);
   const double count = static_cast<double>(n), step = (last - first) / (count - 1);

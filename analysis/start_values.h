@@ -18,7 +18,7 @@ struct Wave {
   double offset;
 };
 
-// The wave that runs closest to the points, of those whose frequencies are a quarter of a cycle
+// The wave that runs closest to the points, of those whose frequencies are at most half a cycle
 // over the range of x apart, up to a cycle for two points. Its frequency is 0 when there is none.
 Wave strongestWave(PointsView points);
 
