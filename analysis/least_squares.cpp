@@ -21,8 +21,14 @@ namespace {
 // until it has been summed up.
 constexpr size_t kBlock = 128;
 
+// In eight sums side by side, of which the processor adds to several at once.
 double dot(std::span<const double> a, std::span<const double> b) {
-  return std::transform_reduce(a.begin(), a.end(), b.begin(), 0.0);
+  double sums[8] = {};
+  size_t i = 0;
+  for (; i + 8 <= a.size(); i += 8)
+    for (size_t j = 0; j < 8; ++j) sums[j] += a[i + j] * b[i + j];
+  for (; i < a.size(); ++i) sums[0] += a[i] * b[i];
+  return std::reduce(sums, sums + 8);
 }
 
 // The weighted distances of a model from the points.
