@@ -191,6 +191,14 @@ TEST_P(UsbKinds, AGlitchOnTheCableFailsWhatWaitsAndNothingAfterIt) {
   EXPECT_EQ(Read(), Hex("07", 8));
 }
 
+TEST_P(UsbKinds, AFailedReadIsToldBeforeThePacketsAfterIt) {
+  ASSERT_NO_FATAL_FAILURE(PlugAndOpen(GetParam()));
+  auto read = BeginBlockedRead();
+  TellRig("skip 2");
+  EXPECT_EQ(read.get(), kFailed);
+  EXPECT_EQ(Read(), NumberedPacket(0));
+}
+
 TEST_F(Usb, AnUnpluggedDeviceIsGoneAndComesBack) {
   ASSERT_NO_FATAL_FAILURE(Plug("bulk"));
   std::atomic<int> arrivals = 0, departures = 0;

@@ -7,9 +7,9 @@
 //   empty PORT             a packet without bytes
 //   stall PORT             of the in endpoint
 //   glitch PORT            the transfers that wait end with an error, and the next ones go well
-//   deaf PORT              writes are never taken
-//   forbid PORT            nobody may open the node
-//   driver PORT            answers "kernel" or "ours": who has the interface
+//   skip PORT              the oldest transfer that waits ends with an error, the next with a
+//   packet deaf PORT              writes are never taken forbid PORT            nobody may open the
+//   node driver PORT            answers "kernel" or "ours": who has the interface
 
 #include <linux/usb/ch9.h>
 #include <linux/usbdevice_fs.h>
@@ -116,6 +116,12 @@ class PluggedDevice {
   void Glitch() {
     const std::lock_guard lock(gMutex);
     while (!mWaiting.empty()) Complete(mWaiting.begin(), EPROTO);
+  }
+  void Skip() {
+    const std::lock_guard lock(gMutex);
+    Complete(mWaiting.begin(), EPROTO);
+    mToHost.push_back(NumberedPacket(0));
+    ServeReads();
   }
   void Deafen() { mIsDeaf = true; }
   void Forbid() { chmod((umockdev_testbed_get_root_dir(mTestbed) + mNode).c_str(), 0); }
@@ -318,6 +324,7 @@ int Run(char** command) {
       {"empty", onDevice([](PluggedDevice& device) { device.Send({}); })},
       {"stall", onDevice(&PluggedDevice::Stall)},
       {"glitch", onDevice(&PluggedDevice::Glitch)},
+      {"skip", onDevice(&PluggedDevice::Skip)},
       {"deaf", onDevice(&PluggedDevice::Deafen)},
       {"forbid", onDevice(&PluggedDevice::Forbid)},
       {"driver",

@@ -82,10 +82,16 @@ struct LibusbConnection::Transfer {
 };
 
 struct LibusbConnection::Pipe {
+  struct Input {
+    UsbResult result;
+    std::vector<uint8_t> packet;
+  };
+
   std::list<Transfer> reads;
-  std::deque<std::vector<uint8_t>> packets;
-  // Stops the reading until it has been told: after the packets, when all reads are back.
-  std::optional<UsbResult> failure;
+  std::deque<Input> input;
+  // A failure stands in its place among the packets. It stops the reading until it has been told,
+  // when all reads are back.
+  bool hasFailure = false;
 };
 
 LibusbConnection::~LibusbConnection() {
@@ -124,14 +130,14 @@ UsbResult LibusbConnection::Read(uint8_t address, std::vector<uint8_t>& packet,
   Pipe& pipe = PipeOf(*endpoint);
   while (!mCancelled) {
     KeepReading(pipe);
-    if (!pipe.packets.empty()) {
-      packet = std::move(pipe.packets.front());
-      pipe.packets.pop_front();
-      return UsbResult::kOk;
-    }
-    if (pipe.failure && std::ranges::none_of(pipe.reads, &Transfer::inFlight)) {
-      const UsbResult failure = *std::exchange(pipe.failure, std::nullopt);
-      return mGone ? UsbResult::kGone : failure;
+    if (!pipe.input.empty() && (pipe.input.front().result == UsbResult::kOk ||
+                                std::ranges::none_of(pipe.reads, &Transfer::inFlight))) {
+      const UsbResult result = pipe.input.front().result;
+      packet = std::move(pipe.input.front().packet);
+      pipe.input.pop_front();
+      if (result == UsbResult::kOk) return result;
+      pipe.hasFailure = false;
+      return mGone ? UsbResult::kGone : result;
     }
     if (!limit) {
       mChanged.Wait(lock);
@@ -217,7 +223,7 @@ LibusbConnection::Pipe& LibusbConnection::PipeOf(const UsbEndpoint& endpoint) {
 
 void LibusbConnection::KeepReading(Pipe& pipe) {
   for (Transfer& read : pipe.reads) {
-    if (pipe.failure || pipe.packets.size() >= kMostUnreadPackets) return;
+    if (pipe.hasFailure || pipe.input.size() >= kMostUnreadPackets) return;
     if (read.inFlight) continue;
     if (const UsbResult result = Submit(read); result != UsbResult::kOk) Fail(pipe, result);
   }
@@ -226,8 +232,10 @@ void LibusbConnection::KeepReading(Pipe& pipe) {
 void LibusbConnection::TakeInput(Pipe& pipe, Transfer& read) {
   // A read that was cancelled too late to stop it has its packet all the same.
   const bool isSound = read.result == UsbResult::kOk || read.result == UsbResult::kCancelled;
-  if (isSound && read.native->actual_length > 0)
-    pipe.packets.emplace_back(read.bytes.data(), read.bytes.data() + read.native->actual_length);
+  if (isSound && read.native->actual_length > 0) {
+    const uint8_t* const first = read.bytes.data();
+    pipe.input.push_back({UsbResult::kOk, {first, first + read.native->actual_length}});
+  }
   if (read.result == UsbResult::kOk) {
     KeepReading(pipe);
   } else {
@@ -238,8 +246,8 @@ void LibusbConnection::TakeInput(Pipe& pipe, Transfer& read) {
 // The other reads are called back: they would report the same failure again, even after it has been
 // put right.
 void LibusbConnection::Fail(Pipe& pipe, UsbResult failure) {
-  if (pipe.failure) return;
-  pipe.failure = failure;
+  if (std::exchange(pipe.hasFailure, true)) return;
+  pipe.input.push_back({failure, {}});
   for (const Transfer& read : pipe.reads) {
     if (read.inFlight) libusb_cancel_transfer(read.native);
   }
