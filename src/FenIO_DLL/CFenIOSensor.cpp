@@ -92,7 +92,18 @@ int CFenIOSensor::WriteRecord(int timeoutMs) {
   GMBLSensor::MarshallDDSRec(&stored, Record());
   // Marshalling may have lowered the highest page index.
   stored.Checksum = GMBLSensor::CalculateDDSDataChecksum(stored);
-  return mDevice->WriteSensorDDSMemory(std::bit_cast<RecordBytes>(stored), 0, timeoutMs);
+  const auto bytes = std::bit_cast<RecordBytes>(stored);
+  const TimeLimit limit(timeoutMs);
+  // The answers don't tell whether what came to the sensor is what was sent.
+  for (int attempt = 0; attempt < kAttempts; ++attempt) {
+    if (mDevice->WriteSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+    // A chromatograph takes its record for commands, and answers in it.
+    if (mDevice->GetPortRef().productId == sdk_shared::kChromatographProductId) return 0;
+    RecordBytes written;
+    if (mDevice->ReadSensorDDSMemory(written, 0, limit) != 0) return -1;
+    if (written == bytes) return 0;
+  }
+  return -1;
 }
 
 }  // namespace fenio_sdk

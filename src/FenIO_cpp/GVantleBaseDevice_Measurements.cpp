@@ -78,11 +78,13 @@ int GVantleBaseDevice::ReadNonVolatileMemory(bool local, std::span<uint8_t> byte
   AssertInMemory(local, address, bytes.size());
   const uint8_t command = local ? VANTLE_CMD_ID_LOCAL_NVMEM_READ : VANTLE_CMD_ID_REMOTE_NVMEM_READ;
   const uint8_t parameters[] = {static_cast<uint8_t>(address), static_cast<uint8_t>(bytes.size())};
-  // A packet out of the middle of the answer may have been lost, or have come twice.
+  // A packet out of the middle of the answer may have been lost, or have come twice; and what is
+  // refused may have been damaged on its way.
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
     Response response = {bytes};
-    if (SendCmdAndGetResponse(command, parameters, response, limit) != 0) return -1;
-    if (response.length == bytes.size() && !response.isCut) return 0;
+    const int result = SendCmdAndGetResponse(command, parameters, response, limit);
+    if (result == 0 && response.length == bytes.size() && !response.isCut) return 0;
+    if (result != 0 && !response.isStatus) return -1;
   }
   return -1;
 }

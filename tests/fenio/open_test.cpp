@@ -74,11 +74,17 @@ TEST_F(Opening, AComplementedChecksumPassesOnlyLeniently) {
 }
 
 TEST_F(Opening, AFailureAtAnyStepLeavesTheDeviceFree) {
-  for (const auto& [command, refusal] :
-       {std::pair{0x17, "7a 17 31"}, {0x28, "7a 28 31"}, {0x27, "7a 27 31"}, {0x29, "7a 29 31"}}) {
+  constexpr struct {
+    uint8_t command;
+    const char* refusal;
+    int attempts;
+  } kSteps[] = {
+      {0x17, "7a 17 31", 3}, {0x28, "7a 28 31", 1}, {0x27, "7a 27 31", 3}, {0x29, "7a 29 31", 1}};
+  for (const auto& [command, refusal, attempts] : kSteps) {
     for (const bool refuses : {true, false}) {
       Plug(OlderDevice::Interface(40));
-      refuses ? device->AnswerNext(command, {refusal}) : device->Ignore(command);
+      for (int i = 0; refuses && i < attempts; ++i) device->AnswerNext(command, {refusal});
+      if (!refuses) device->Ignore(command);
       EXPECT_FALSE(Open()) << refusal;
       EXPECT_FALSE(socket->IsOpen());
       EXPECT_TRUE(Open());

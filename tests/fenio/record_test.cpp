@@ -68,8 +68,31 @@ TEST_F(Records, OneThatIsHarmedOnItsWayIsReadAgain) {
   EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
   EXPECT_EQ(float{Record().CalPage[0].CalibrationCoefficientB}, 2);  // a copy: it is packed
 
-  device->AnswerNext(0x27, {"5b 27 01 29"});
-  EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
+  for (const char* harmed : {"5b 27 01 29", "7a 27 31"}) {
+    device->AnswerNext(0x27, {harmed});
+    EXPECT_EQ(FenIO_Sensor_DDSMem_ReadRecord(handle, 0, kLimit), 0);
+  }
+}
+
+TEST_F(Records, OneThatIsHarmedWhileItIsWrittenIsWrittenAgain) {
+  PlugAndOpen(OlderDevice::Interface(40));
+  const Bytes before = device->SensorMemory();
+  FenIO_Sensor_DDSMem_SetCalPage(handle, 0, 1, 3, 0, "(N)");
+  device->AnswerNext(0x26, {"59 26"});  // to another command than the one that was sent
+  EXPECT_EQ(FenIO_Sensor_DDSMem_WriteRecord(handle, kLimit), 0);
+  EXPECT_EQ(device->SensorMemory(), OlderDevice::Patched(before, 74, Hex("00 00 40 40")));
+
+  // What can't be written is no success.
+  device->SetSensorMemory(before);
+  device->Observe([this, before](const Bytes&, bool) { device->SetSensorMemory(before); });
+  EXPECT_EQ(FenIO_Sensor_DDSMem_WriteRecord(handle, kLimit), -1);
+}
+
+TEST_F(Records, AChromatographsIsNotComparedWithWhatTheDeviceMakesOfIt) {
+  PlugAndOpen(OlderDevice::Chromatograph(1));
+  device->TakeCommands();
+  EXPECT_EQ(FenIO_Sensor_DDSMem_WriteRecord(handle, kLimit), 0);
+  EXPECT_EQ(device->TakeCommands().size(), 22u);
 }
 
 TEST_F(Records, TheCopyFollowsTheSensorThatIsPluggedIn) {
