@@ -74,10 +74,12 @@ void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
   if (blob.GetType() == Blob::kMeasurement) mIsMeasuring = true;
   if (!blob.IsSound()) {
     GUtils::Trace(1, "Input blob discarded because of bad checksum.");
+    mExpectsGap = true;
     return TakeLoss(&blob);
   }
   const BlobCounting::Verdict counting = mCounting.Check(blob);
-  if (counting == BlobCounting::Verdict::kGap) TakeLoss(nullptr);
+  const bool isKnownGap = std::exchange(mExpectsGap, false);
+  if (counting == BlobCounting::Verdict::kGap && !isKnownGap) TakeLoss(nullptr);
   if (counting == BlobCounting::Verdict::kRepeated || blob.Body().empty()) return;
   switch (blob.GetType()) {
     case Blob::kMeasurement:

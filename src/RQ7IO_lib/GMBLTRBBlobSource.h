@@ -49,8 +49,9 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
               uint8_t* signature) override;
 
   // Sends a command and waits for its response. One that goes unanswered is sent twice more within
-  // the time, unless the device mustn't carry it out again; the init command, which has the whole
-  // time for each. Empty without an answer, or on `abort`.
+  // the time; the init command, which has the whole time for each. Where the device mustn't carry
+  // it out again, it is asked for its status instead, and when it answers that, the command counts
+  // as refused. Empty without an answer, or on `abort`.
   std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
                                           uint32_t timeoutMs, const std::stop_token& abort);
 
@@ -124,9 +125,10 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   const bool mHasUsualPayloads;
   NotificationCallback mNotificationCallback;
 
-  // These two are the reader thread's.
+  // These three are the reader thread's.
   BlobAssembler mAssembler;
   BlobCounting mCounting;
+  bool mExpectsGap = false;  // in the counters, behind a damaged packet
   std::atomic<int> mAssemblerOrder = kCarryOn;
   std::atomic<bool> mIsMeasuring = false;  // measurements have come since the last start or stop
 

@@ -16,12 +16,9 @@ constexpr uint8_t kStartAll[14] = {0xFF, 0x01, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint8_t kStopAll[] = {0xFF, 0x00, 0xFF, 0xFF, 0xFF, 0xFF};
 constexpr uint8_t kRetrieveAll[] = {0, 0, 0, 0, 0xFF, 0xFF, 0xFF, 0xFF};
 
-// How often a command is sent, and how long each time is waited, in eighths of its time limit.
-std::span<const uint32_t> WaitsFor(uint8_t command) {
-  static constexpr uint32_t kAgain[] = {1, 1, 6}, kOnce[] = {8}, kHandshake[] = {8, 8, 8};
+// A device mustn't carry these out twice.
+bool IsOnlySentOnce(uint8_t command) {
   switch (command) {
-    case RQ7IO_CMD_ID_INIT:
-      return kHandshake;
     case RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL:
     case RQ7IO_CMD_ID_PROCEDURE_SEQUENCE_CONTROL:
     case RQ7IO_CMD_ID_PROCEDURE_STEP_RUN:
@@ -29,10 +26,24 @@ std::span<const uint32_t> WaitsFor(uint8_t command) {
     case RQ7IO_CMD_ID_SET_ATTRIBUTE:
     case RQ7IO_CMD_ID_START_OFFLINE_LOGGING:
     case RQ7IO_CMD_ID_PLAY_BACK_OFFLINE_RUN:
-      return kOnce;
+      return true;
     default:
-      return kAgain;
+      return false;
   }
+}
+
+bool StartsMeasurements(uint8_t command) {
+  return command == RQ7IO_CMD_ID_START_MEASUREMENTS ||
+         command == RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL ||
+         command == RQ7IO_CMD_ID_PLAY_BACK_OFFLINE_RUN;
+}
+
+// How often the device is asked, and how long each time is waited, in eighths of the time limit. A
+// calibration step may take all of it, and is not to be disturbed.
+std::span<const uint32_t> WaitsFor(uint8_t command) {
+  static constexpr uint32_t kAgain[] = {1, 1, 6}, kOnce[] = {8}, kHandshake[] = {8, 8, 8};
+  if (command == RQ7IO_CMD_ID_INIT) return kHandshake;
+  return command == RQ7IO_CMD_ID_PROCEDURE_STEP_RUN ? std::span<const uint32_t>(kOnce) : kAgain;
 }
 
 // Whether a packet belongs to the response to an earlier command.
@@ -70,6 +81,7 @@ int GMBLTRBBlobSource::SendCmd(uint8_t command, std::span<const uint8_t> payload
 std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
                                                            std::span<const uint8_t> payload) {
   mPeriodAskedFor.reset();
+  if (StartsMeasurements(command)) mIsMeasuring = false;
   switch (command) {
     case RQ7IO_CMD_ID_INIT:
       GUtils::Assert(payload.empty());
@@ -80,7 +92,6 @@ std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
       if (mHasUsualPayloads && payload.size() < sizeof(RQ7IOStart)) payload = kStartAll;
       const auto start = mHasUsualPayloads ? RecordFrom<RQ7IOStart>(payload) : RQ7IOStart();
       ClearMeasurementBuffer(start.channel, start.channelMask);
-      mIsMeasuring = false;
       mCollecting = true;
       return payload;
     }
@@ -204,16 +215,21 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
   std::vector<uint8_t> signatures;  // an answer may be late
   for (const uint32_t wait : WaitsFor(command)) {
     if (abort.stop_requested()) break;
+    // It answers in turn: with its status it says that no other answer will come.
+    const bool asksForStatus = !signatures.empty() && IsOnlySentOnce(command);
     signatures.push_back(mRollingCounter);
     const auto waitMs = static_cast<uint32_t>(uint64_t{timeoutMs} * wait / 8);
-    if (SendCmd(command, payload, waitMs, nullptr) != 0) continue;
-    if (auto response = AwaitResponse(signatures, abort)) return response;
-    if (abort.stop_requested()) break;
+    const int result = asksForStatus ? SendCmd(RQ7IO_CMD_ID_GET_STATUS, {}, waitMs, nullptr)
+                                     : SendCmd(command, payload, waitMs, nullptr);
+    if (result != 0) continue;
+    auto response = AwaitResponse(signatures, abort);
+    if (response && asksForStatus && response->command == RQ7IO_CMD_ID_GET_STATUS) {
+      return CommandResponse{command, true, {RQ7IO_STATUS_CMD_FAILED}};
+    }
+    if (response || abort.stop_requested()) return response;
     RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
     // Whatever became of its answer, a device that measures has started.
-    if (command == RQ7IO_CMD_ID_START_MEASUREMENTS && mIsMeasuring) {
-      return CommandResponse{command, false, {}};
-    }
+    if (StartsMeasurements(command) && mIsMeasuring) return CommandResponse{command, false, {}};
   }
   return std::nullopt;
 }

@@ -196,7 +196,10 @@ void DeviceInterfaceRQ7IO::DiscoverCalibrationStepInfo(DeviceRQ7IO& device,
 
 bool DeviceInterfaceRQ7IO::StartCalibrationProcess(Device& device,
                                                    std::shared_ptr<CalibrationProcess> process) {
-  return ControlSequence(device, process.get(), RQ7IO_PROCEDURE_SEQUENCE_CONTROL_START);
+  if (ControlSequence(device, process.get(), RQ7IO_PROCEDURE_SEQUENCE_CONTROL_START)) return true;
+  // Perhaps only the answer was lost, and the device waits for the first step.
+  ControlSequence(device, process.get(), RQ7IO_PROCEDURE_SEQUENCE_CONTROL_STOP);
+  return false;
 }
 
 bool DeviceInterfaceRQ7IO::ExecuteCalibrationStep(Device& anyDevice,

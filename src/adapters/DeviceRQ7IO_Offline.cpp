@@ -341,12 +341,16 @@ bool DeviceRQ7IO::StartOfflineCollection() {
   }
   KeepRunSettings();
   const RQ7IOOfflineStart start{.sampleAtZero = SamplesAtZero()};
-  if (!Ask(RQ7IO_CMD_ID_START_OFFLINE_LOGGING, BytesOf(start))) {
-    Log(LogLevel::kWarning, "%s, %d: failed to start offline logging", __func__, __LINE__);
-    return false;
+  if (Ask(RQ7IO_CMD_ID_START_OFFLINE_LOGGING, BytesOf(start))) {
+    MoveOfflineStatus(WAITING);
+  } else {
+    FetchOfflineCollectionStatus();  // perhaps only the answer was lost
   }
   // The device may have reported the end of a short run by now.
-  return MoveOfflineStatus(WAITING) || GetOfflineLoggingStatus() == COMPLETED;
+  const OfflineLoggingStatus status = GetOfflineLoggingStatus();
+  if (status == WAITING || status == COMPLETED) return true;
+  Log(LogLevel::kWarning, "%s, %d: failed to start offline logging", __func__, __LINE__);
+  return false;
 }
 
 std::optional<bool> DeviceRQ7IO::StopOfflineCollection() {

@@ -136,6 +136,12 @@ TEST(HarmedMeasurements, AreMissedOrPassedOverByTheirCounter) {
     next();
     source.Receive(Counted(packet(22), next()));
     EXPECT_EQ(source.TakeError(), counting != kNone);
+    Bytes damaged = Counted(packet(23), next());
+    damaged.back() ^= 1;
+    source.Receive(damaged);
+    EXPECT_TRUE(source.TakeError());
+    source.Receive(Counted(packet(24), next()));
+    EXPECT_FALSE(source.TakeError()) << "the same loss";
   }
 }
 
@@ -180,11 +186,33 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
   for (const uint8_t code : Hex("39 63 64 65 6b 6d 72")) {
     Open();
     AnswerTheThird(code);
-    const TimeFlies timeFlies;
-    EXPECT_EQ(Ask(code), -1);
+    mFirmware->ForgetCommands();
+    {
+      const TimeFlies timeFlies;
+      EXPECT_EQ(Ask(code), -1);
+    }
     EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
+    // A calibration step may take long, and isn't disturbed.
+    EXPECT_EQ(mFirmware->PayloadsOf(0x10).size(), code == 0x64 ? 0u : 1u);
+    EXPECT_EQ(Ask(0x10), code == 0x64 ? -1 : 0) << "only its answer was lost";
     RQ7IO_Device_Close(mDevice);
   }
+}
+
+TEST_F(Stumbling, ALateAnswerToACommandThatIsSentOnceCounts) {
+  Open();
+  uint8_t signature = 0;
+  mFirmware->On(0x63, [&](const Bytes&) {
+    signature = mFirmware->Packets().back()[2];
+    return Reply::Silence();
+  });
+  mFirmware->On(0x10, [&](const Bytes&) {
+    mFirmware->SendPackets({NewerDevice::Packet(0x98, {0x63, signature, 5})});
+    return Reply{};
+  });
+  const TimeFlies timeFlies;
+  EXPECT_EQ(Ask(0x63), 0);
+  EXPECT_THAT(mResponse, ElementsAre(5));
 }
 
 TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
@@ -226,11 +254,14 @@ TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
 
 TEST_F(Stumbling, ADeviceThatMeasuresIsNotStartedAgain) {
   Open({.channels = {{0, {}}}});
-  mFirmware->On(0x18, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
   const TimeFlies timeFlies;
-  EXPECT_EQ(Ask(0x18), 0);
-  EXPECT_EQ(mFirmware->PayloadsOf(0x18).size(), 1u);
-  EXPECT_EQ(RQ7IO_Device_GetNumMeasurementsAvailable(mDevice, 0), 2);
+  int available = 0;
+  for (const uint8_t code : Hex("18 39 72")) {
+    mFirmware->On(code, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
+    EXPECT_EQ(Ask(code), 0);
+    EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
+    EXPECT_EQ(RQ7IO_Device_GetNumMeasurementsAvailable(mDevice, 0), available += 2);
+  }
 }
 
 TEST_F(Stumbling, OpeningOutlastsAnyOneAnswerThatIsLostOrDamaged) {
