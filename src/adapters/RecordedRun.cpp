@@ -87,7 +87,8 @@ class ChannelReader {
         ">>> RQ7IO_Device_%s: %d, total = %d, expecting = %d", function, count, Count(),
         static_cast<int>(Expected()));
     if (count < 0) Log(LogLevel::kError, "%s, %d: %s failed", kRetrieval, __LINE__, function);
-    for (int i = 0; i < count; ++i) {
+    // A device that was asked twice plays the run twice.
+    for (int i = 0; i < count && !IsComplete(); ++i) {
       const double value = mCalibration ? mCalibration->CalibrateVolts(values[i]) : values[i];
       const double time = static_cast<double>(times[i]) / 1e6 - mPlayback.timeOrigin;
       mRecords.push_back(Data::MakeRaw(value, time));

@@ -342,7 +342,7 @@ TEST_F(OlderChromatograph, SaysInItsRecordWhetherItIsReady) {
     EXPECT_EQ(At(result, "currentTemp").AsDouble(), 40.5);
     EXPECT_EQ(At(result, "currentPressure").AsDouble(), c.value);
   }
-  device->AnswerNext(0x27, {"7a 27 31"});
+  for (int i = 0; i < 3; ++i) device->AnswerNext(0x27, {"7a 27 31"});
   EXPECT_EQ(session.ErrorOf("check-gc-temp-profile-ready", id),
             "-32000 Failed to check GC temp profile.");
 }

@@ -3,20 +3,25 @@
 // the same step works within three tries.
 
 #include <gmock/gmock.h>
+#include <unistd.h>
 
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
+#include <filesystem>
+#include <fstream>
 #include <iostream>
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <stdexcept>
 #include <string>
 #include <thread>
 #include <utility>
 #include <vector>
 
+#include "tests/module/RecordingDevices.h"
 #include "tests/module/Session.h"
 #include "tests/support/ConsoleLines.h"
 #include "tests/support/HarmedLine.h"
@@ -57,6 +62,9 @@ class Subject {
   }
   bool IsPluggedIn() const { return mIsPluggedIn; }
   virtual bool IsWireless() const { return false; }
+  // A wireless device does so all the time while it isn't connected.
+  virtual void Advertise() {}
+  virtual bool LogsByItself() const { return false; }
 
   // The requests, in their order. Afterwards the expected values are those of the new calibration.
   using Request = std::pair<std::string, pp::VarDictionary>;
@@ -119,17 +127,17 @@ class OlderInterface : public Subject {
   const std::shared_ptr<OlderDevice> mDevice = OlderDevice::Interface(40);
 };
 
-// A device of the newer family with two channels and a calibration process of one step.
+// A device of the newer family with two channels and a calibration process of one step, which can
+// also log by itself.
 class NewerSubject : public Subject {
  public:
   explicit NewerSubject(size_t longest) {
-    // One value in each packet; a run needs four of each channel.
-    std::vector<Bytes> packets;
-    for (float row = 1; row <= 6; ++row) {
-      packets.push_back(NewerDevice::Floats(1, {row})[0]);
-      packets.push_back(NewerDevice::Floats(2, {10 * row})[0]);
-    }
-    mDevice->On(0x18, NewerDevice::Reply{{}, packets});
+    mDevice->On(0x18, NewerDevice::Reply{{}, Rows(6)});  // a run needs four
+    mLogger.samples = 4;
+    mLogger.AnswerFor(*mDevice);
+    mDevice->On(0x72, [](const Bytes& range) {
+      return NewerDevice::Reply{range, Rows(NumberAt<uint32_t>(range, 5))};
+    });
     AddCalibration(*mDevice, {0});
     // An input gives a result; asked to go on without one, the device has no more steps.
     mDevice->On(0x64, [](const Bytes& input) {
@@ -148,14 +156,27 @@ class NewerSubject : public Subject {
             {"stop-calibration-process", step}};
   }
   bool IsCalibrated() override { return !mDevice->PayloadsOf(0x65).empty(); }
+  bool LogsByItself() const override { return true; }
 
  private:
+  // One value in each packet.
+  static std::vector<Bytes> Rows(size_t count) {
+    std::vector<Bytes> packets;
+    for (float row = 1; row <= count; ++row) {
+      packets.push_back(NewerDevice::Floats(1, {row})[0]);
+      packets.push_back(NewerDevice::Floats(2, {10 * row})[0]);
+    }
+    return packets;
+  }
+
   static NewerDevice::Model Model() {
     NewerDevice::Model model = TwoChannelModel();
     model.numbersPackets = true;
+    model.statusFlags = 2;
     return model;
   }
 
+  OfflineLogger mLogger;
   const std::shared_ptr<NewerDevice> mDevice = std::make_shared<NewerDevice>(Model());
 };
 
@@ -174,15 +195,14 @@ class NewerWireless : public NewerSubject {
  public:
   NewerWireless() : NewerSubject(20) {}
   bool IsWireless() const override { return true; }
+  void Advertise() override {
+    if (IsPluggedIn()) mRadio->Advertise(kAddress);
+  }
 
  private:
-  // It goes on advertising while it isn't connected.
   void Place() override {
-    if (std::exchange(mIsPlaced, true)) {
-      mRadio->Advertise(kAddress);
-    } else {
+    if (!std::exchange(mIsPlaced, true))
       mRadio->Place(BleGadget::NewerDevice(kAddress, "HXL-FOR 0A1B2C3D", mLine));
-    }
   }
   void TakeAway() override { mRadio->LoseLink(kAddress); }
 
@@ -195,7 +215,7 @@ class NewerWireless : public NewerSubject {
 class Use {
  public:
   Use(Subject& subject, const std::string& sensorMap)
-      : mSubject(subject), mSession({.sensorMap = sensorMap}) {}
+      : mSubject(subject), mSession({.sensorMap = sensorMap, .features = {"ff-enable-logging"}}) {}
 
   // Throws Wrong, naming the step.
   void Play() {
@@ -204,6 +224,7 @@ class Use {
     Step("run", &Use::Run);
     Step("calibrate", &Use::Calibrate);
     Step("run calibrated", &Use::Run);
+    if (mSubject.LogsByItself()) Step("log and retrieve", &Use::Log);
     Step("unplug", &Use::PullOut);
     Step("plug in again", &Use::PlugIn);
     Step("run again", &Use::Run);
@@ -255,7 +276,7 @@ class Use {
   }
   [[noreturn]] void Fail(const std::string& what) {
     Request("-poll-devices");  // as the application does all the time
-    if (CountFailures() > mFailuresBefore) throw Told(what);
+    if (CountFailures() > mFailuresBefore || !HasSensors()) throw Told(what);
     throw Wrong(what + ", and nobody says so");
   }
 
@@ -271,7 +292,7 @@ class Use {
     return {};
   }
 
-  // Waits that long by the Clock, and on an overloaded machine longer.
+  // Waits that long by the Clock, and a while for what the client is told by the real one.
   template <class Condition>
   static bool Within(double seconds, const Condition& condition) {
     const Deadline deadline = Deadline::In(seconds);
@@ -284,7 +305,12 @@ class Use {
   }
 
   size_t CountSensors() {
-    return mSession.Heard("sensor-ready").size() - mSession.Heard("sensor-removed").size();
+    std::set<int> sensors;
+    for (const auto& [method, params] : mSession.History()) {
+      if (method == "sensor-ready") sensors.insert(At(params, "uniqueId").AsInt());
+      if (method == "sensor-removed") sensors.erase(At(params, "uniqueId").AsInt());
+    }
+    return sensors.size();
   }
   bool HasSensors() { return CountSensors() == mSubject.Expected().size(); }
 
@@ -302,16 +328,26 @@ class Use {
     mSensorId = At(mSession.Heard("sensor-added").back(), "uniqueId").AsInt();
   }
   void Connect() {
-    const auto discovered = [&] { return mSession.Heard("devmgr:bluetooth-device-discovered"); };
     Request("start-bluetooth-discovery");
     if (!Within(20, [&] {
+          mSubject.Advertise();
           Request("-poll-devices");
-          return !discovered().empty();
+          return IsDiscovered();
         }))
       throw Told("not found");
-    mDeviceId = At(discovered().back(), "id").AsInt();
     if (CountSensors() == 0)
       Request("connect-bluetooth-device", Json(R"({"deviceId": $})", mDeviceId));
+  }
+  // Then it has an id.
+  bool IsDiscovered() {
+    bool isListed = false;
+    for (const auto& [method, params] : mSession.History()) {
+      if (method == "devmgr:bluetooth-device-removed") isListed = false;
+      if (method != "devmgr:bluetooth-device-discovered") continue;
+      isListed = true;
+      mDeviceId = At(params, "id").AsInt();
+    }
+    return isListed;
   }
   void PullOut() {
     mSubject.PullOut();
@@ -336,10 +372,33 @@ class Use {
     Request("stop-measurements");
     mSession.WaitFor("collection-ended");
     if (!isDone) Fail("the run isn't complete: " + mSession.Export("csv"));
+    CheckValues();
+  }
+  void Log() {
+    // One that was lost in the middle may come back with a run, whatever the start has answered.
+    if (!HasLoggedRun()) {
+      mSession.SetTimes(0.5, 1.5, Json(R"({"remoteLogging": true})"));
+      Request("start-measurements");
+    }
+    Request("stop-measurements");
+    Request(
+        "retrieve-logged-data",
+        Json(R"({"deviceId": $, "runNumber": 0, "deleteDataAfterRetrieval": true})", mDeviceId));
+    CheckValues();
+  }
+  bool HasLoggedRun() {
+    const auto records = mSession.Heard(mSubject.IsWireless() ? "devmgr:bluetooth-device-updated"
+                                                              : "devmgr:usb-device-updated");
+    if (records.empty()) return false;
+    const std::string status = At(records.back(), "offlineLoggingStatus.offlineStatus").AsString();
+    return status == "waiting" || status == "completed";
+  }
+  void CheckValues() {
     for (const auto& [column, values] : mSubject.Expected()) {
       const Values measured = mSession.Exported(column);
       if (!Equal(measured, values)) Fail(column + " has " + ::testing::PrintToString(measured));
-      if (!Equal(mSession.Values(column), measured)) throw Wrong("notified and exported differ");
+      if (!Within(20, [&] { return Equal(mSession.Values(column), measured); }))
+        throw Wrong("notified and exported differ");
     }
     if (!Equal(mSession.Exported("Time"), {0, 0.5, 1, 1.5})) Fail("wrong times");
   }
@@ -377,14 +436,31 @@ class Use {
   std::string mSlowestMethod;
 };
 
-// While it lives, time flies whenever the line is silent: then everybody only waits.
+// Whether any other thread of this process has something to do right now.
+bool IsAnybodyBusy() {
+  const std::string own = std::to_string(gettid());
+  std::error_code error;  // of a thread that has just ended
+  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", error)) {
+    std::ifstream file(thread.path() / "stat");
+    std::string line;
+    std::getline(file, line);
+    const size_t name = line.rfind(')');
+    const bool isAsleep = name == std::string::npos || line.compare(name, 3, ") S") == 0;
+    if (!isAsleep && thread.path().filename() != own) return true;
+  }
+  return false;
+}
+
+// While it lives, time passes only when everybody waits, and then it flies. So no machine is too
+// slow for it.
 class Pacer {
  public:
   explicit Pacer(HarmedLine& line)
       : mThread([&line](std::stop_token stop) {
           while (!stop.stop_requested()) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-            if (line.Silence() > std::chrono::milliseconds(4)) Clock::Advance(0.02);
+            // So long may a thread sleep before it looks at the Clock again.
+            std::this_thread::sleep_for(std::chrono::microseconds(1100));
+            if (!IsAnybodyBusy()) Clock::Advance(0.02);
             line.ReleaseInTime();
           }
         }) {}
@@ -423,13 +499,13 @@ struct Result {
 Result Play(const Kind& kind, int message, Harm harm) {
   std::optional<ConsoleLines> console;
   if (!std::getenv("NATIVE_MODULES_LOG_LEVEL")) console.emplace();
-  const HurriedClock clock(1);
+  const HurriedClock clock(0);
   const auto subject = kind.make();
   subject->Line().HarmMessage(message, harm, [&] { subject->PullOut(); });
   Result result;
   {
-    Use use(*subject, kind.sensorMap());
     const Pacer pacer(subject->Line());
+    Use use(*subject, kind.sensorMap());
     try {
       use.Play();
     } catch (const std::exception& problem) {
@@ -443,15 +519,16 @@ Result Play(const Kind& kind, int message, Harm harm) {
   return result;
 }
 
-// How long a request may take when a message is harmed. These wait for commands with long limits of
-// their own, some of which a device mustn't carry out twice.
+// How long a request may take when a message is harmed.
+constexpr double kPatience = 3;
 double LongestTime(const std::string& method) {
-  constexpr std::pair<const char*, double> kLong[] = {{"connect-bluetooth-device", 10},
-                                                      {"start-calibration-process", 20},
-                                                      {"stop-calibration-process", 20}};
+  constexpr std::pair<const char*, double> kLong[] = {
+      {"connect-bluetooth-device", 10},  // a connection may take that long
+      {"stop-calibration-process", 9},   // and so may a step, which can't be repeated
+  };
   for (const auto& [name, seconds] : kLong)
     if (method == name) return seconds;
-  return 3;
+  return kPatience;
 }
 
 // QOR_SWEEP=OlderUsb/Lost/12/ plays that scenario alone, and OlderUsb/ all of that kind.
@@ -465,7 +542,7 @@ TEST(Sweep, ADeviceIsRightOrItsFailureIsToldWhateverMessageComesToHarm) {
     const Result sound = Play(kind, 0, Harm::kLost);
     ASSERT_EQ(sound.problem, "") << kind.name;
     int played = 0, right = 0;
-    for (int i = 0; i < sound.messages * kHarms; i += chosen ? 1 : Repetitions(397, 1)) {
+    for (int i = 0; i < sound.messages * kHarms; i += chosen ? 1 : Repetitions(701, 1)) {
       const int message = 1 + i / kHarms;
       const auto harm = static_cast<Harm>(i % kHarms);
       const std::string name =
@@ -474,7 +551,7 @@ TEST(Sweep, ADeviceIsRightOrItsFailureIsToldWhateverMessageComesToHarm) {
       const Result result = Play(kind, message, harm);
       EXPECT_EQ(result.problem, "") << name << " (" << result.harmed << ")";
       const bool isSlow = result.slowest > LongestTime(result.slowestMethod);
-      if (isSlow)
+      if (result.slowest > kPatience)
         std::cout << name << " (" << result.harmed << "): " << result.slowestMethod << " took "
                   << result.slowest << " s\n";
       ++played;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <algorithm>
-#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -56,11 +55,6 @@ class HarmedLine : public ScriptedDevice {
     MutexLock lock(mMutex);
     return mDescription;
   }
-  // Since the last message.
-  std::chrono::steady_clock::duration Silence() {
-    MutexLock lock(mMutex);
-    return std::chrono::steady_clock::now() - mLastMessage;
-  }
 
   void Receive(const Bytes& bytes) override {
     Release(mToHost);
@@ -88,7 +82,6 @@ class HarmedLine : public ScriptedDevice {
     std::vector<Bytes> delivered = {message};
     std::function<void()> unplug;
     MutexLock lock(mMutex);
-    mLastMessage = std::chrono::steady_clock::now();
     if (++mCount == mHarmedMessage) {
       mDescription = way.name;
       for (size_t i = 0; i < std::min<size_t>(message.size(), 8); ++i)
@@ -137,7 +130,6 @@ class HarmedLine : public ScriptedDevice {
   Harm mHarm GUARDED_BY(mMutex) = Harm::kLost;
   std::function<void()> mUnplug GUARDED_BY(mMutex);
   std::string mDescription GUARDED_BY(mMutex);
-  std::chrono::steady_clock::time_point mLastMessage GUARDED_BY(mMutex);
 };
 
 }  // namespace qor::testing

@@ -177,6 +177,7 @@ class NewerDevice : public ScriptedDevice {
   }
 
   void Receive(const Bytes& bytes) override {
+    if (IsSoundCommand(bytes)) DropInput();  // the rest of one that was harmed
     for (const uint8_t byte : bytes) {
       if (const auto whole = Take(byte)) Answer(whole->command, whole->signature);
     }
@@ -192,6 +193,16 @@ class NewerDevice : public ScriptedDevice {
     unsigned sum = 0;
     for (size_t i = 0; i < packet.size(); ++i) sum += i == 3 ? 0 : packet[i];
     return static_cast<uint8_t>(sum);
+  }
+
+  static bool IsSoundCommand(const Bytes& packet) {
+    return packet.size() >= 5 && (packet[0] & 0xE7) == 0x40 && packet[1] == packet.size() &&
+           packet[3] == Checksum(packet);
+  }
+
+  void DropInput() EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    mInput.clear();
   }
 
   template <class Number>
