@@ -66,7 +66,8 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
 
   pp::VarDictionary params = UniqueIdOf(*sensor);
   params.Set("name", sensor->GetName());
-  Notify("sensor-ready", params);
+  // The client has heard of its removal if it went meanwhile.
+  if (sensor->HasChannel()) Notify("sensor-ready", params);
 
   Log("OnSensorAdded, %d", 1638);
   DistributeRemoteData();

@@ -253,8 +253,9 @@ class Use {
     throw Wrong(name + " fails again and again: " + failures);
   }
 
-  // As a user who has seen that something is wrong.
+  // As a user who has seen that something is wrong, and whose device may be about to leave.
   void Recover() {
+    Clock::Sleep(1);
     if (!mSubject.IsPluggedIn()) TryTo(&Use::PullOut);
     TryTo(&Use::CancelCalibration);
     if (!HasSensors()) TryTo(&Use::PlugIn);

@@ -166,6 +166,8 @@ TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
 
 class Stumbling : public LibraryTest {
  protected:
+  static constexpr double kInTime = 20;
+
   // Every answer to this command but the third comes to nothing.
   void AnswerTheThird(uint8_t code) {
     mFirmware->On(code, [this, code](const Bytes&) {
@@ -178,7 +180,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
   for (const Road road : {kHid, kBulk}) {
     Open({}, road);
     AnswerTheThird(0x10);
-    const TimeFlies timeFlies;
+    const TimeFlies timeFlies(kInTime);
     EXPECT_EQ(Ask(0x10, Hex("01 02")), 0);
     EXPECT_THAT(mFirmware->PayloadsOf(0x10), ElementsAre(Hex("01 02"), Hex("01 02"), Hex("01 02")));
     RQ7IO_Device_Close(mDevice);
@@ -188,7 +190,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
     AnswerTheThird(code);
     mFirmware->ForgetCommands();
     {
-      const TimeFlies timeFlies;
+      const TimeFlies timeFlies(kInTime);
       EXPECT_EQ(Ask(code), -1);
     }
     EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
@@ -210,7 +212,7 @@ TEST_F(Stumbling, ALateAnswerToACommandThatIsSentOnceCounts) {
     mFirmware->SendPackets({NewerDevice::Packet(0x98, {0x63, signature, 5})});
     return Reply{};
   });
-  const TimeFlies timeFlies;
+  const TimeFlies timeFlies(kInTime);
   EXPECT_EQ(Ask(0x63), 0);
   EXPECT_THAT(mResponse, ElementsAre(5));
 }
@@ -230,7 +232,7 @@ TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
                  Reply::kSilence};
   });
   {
-    const TimeFlies timeFlies;
+    const TimeFlies timeFlies(kInTime);
     EXPECT_EQ(Ask(0x10), 0);
   }
   EXPECT_THAT(mResponse, ElementsAre(1));
@@ -246,7 +248,7 @@ TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
     if (mFirmware->PayloadsOf(0x58).size() == 1) refusal.back() ^= 1;
     return Reply{{}, {refusal}, Reply::kSilence};
   });
-  const TimeFlies timeFlies;
+  const TimeFlies timeFlies(kInTime);
   EXPECT_EQ(Ask(0x58), -1);
   EXPECT_THAT(mResponse, ElementsAre(0x30));
   EXPECT_EQ(Ask(0x10), 0);
@@ -254,7 +256,7 @@ TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
 
 TEST_F(Stumbling, ADeviceThatMeasuresIsNotStartedAgain) {
   Open({.channels = {{0, {}}}});
-  const TimeFlies timeFlies;
+  const TimeFlies timeFlies(kInTime);
   int available = 0;
   for (const uint8_t code : Hex("18 39 72")) {
     mFirmware->On(code, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
