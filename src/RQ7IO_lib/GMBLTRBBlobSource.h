@@ -23,9 +23,8 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
 
   // What became of the last command, and of the last one that the device refused.
   struct CommandStatus {
-    static constexpr uint8_t kNotCompleted = 0x41;
     uint8_t command = 0;
-    uint8_t status = 0;  // 0, kNotCompleted or the device's code
+    uint8_t status = 0;  // 0, RQ7IO_STATUS_NOT_COMPLETED or the device's code
     uint8_t errorCommand = 0;
     uint8_t errorCode = 0;
   };
@@ -50,8 +49,8 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
 
   // Sends a command and waits for its response. One that goes unanswered is sent twice more within
   // the time; the init command, which has the whole time for each. Where the device mustn't carry
-  // it out again, it is asked for its status instead, and when it answers that, the command counts
-  // as refused. Empty without an answer, or on `abort`.
+  // it out again, it is asked for its status instead, and when it answers that, the command has
+  // failed with RQ7IO_STATUS_NOT_COMPLETED. Empty without any answer, or on `abort`.
   std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
                                           uint32_t timeoutMs, const std::stop_token& abort);
 

@@ -39,11 +39,12 @@ bool StartsMeasurements(uint8_t command) {
 }
 
 // How often the device is asked, and how long each time is waited, in eighths of the time limit. A
-// calibration step may take all of it, and is not to be disturbed.
+// calibration step may take long, and isn't disturbed before it should have ended.
 std::span<const uint32_t> WaitsFor(uint8_t command) {
-  static constexpr uint32_t kAgain[] = {1, 1, 6}, kOnce[] = {8}, kHandshake[] = {8, 8, 8};
+  static constexpr uint32_t kAgain[] = {1, 1, 6}, kPatiently[] = {7, 1}, kHandshake[] = {8, 8, 8};
   if (command == RQ7IO_CMD_ID_INIT) return kHandshake;
-  return command == RQ7IO_CMD_ID_PROCEDURE_STEP_RUN ? std::span<const uint32_t>(kOnce) : kAgain;
+  return command == RQ7IO_CMD_ID_PROCEDURE_STEP_RUN ? std::span<const uint32_t>(kPatiently)
+                                                    : kAgain;
 }
 
 // Whether a packet belongs to the response to an earlier command.
@@ -224,7 +225,7 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
     if (result != 0) continue;
     auto response = AwaitResponse(signatures, abort);
     if (response && asksForStatus && response->command == RQ7IO_CMD_ID_GET_STATUS) {
-      return CommandResponse{command, true, {RQ7IO_STATUS_CMD_FAILED}};
+      return CommandResponse{command, true, {RQ7IO_STATUS_NOT_COMPLETED}};
     }
     if (response || abort.stop_requested()) return response;
     RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
@@ -239,7 +240,7 @@ int GMBLTRBBlobSource::SendCmdAndGetResponse(uint8_t command, std::span<const ui
                                              uint32_t timeoutMs, std::stop_token abort) {
   const auto notCompleted = [&] {
     mLastStatus.command = command;
-    mLastStatus.status = CommandStatus::kNotCompleted;
+    mLastStatus.status = RQ7IO_STATUS_NOT_COMPLETED;
     return -1;
   };
   if (length) *length = 0;

@@ -22,6 +22,8 @@ enum RQ7IOCommand : uint8_t {
 enum RQ7IOFailure : uint8_t {
   RQ7IO_STATUS_BUSY = 0x30,
   RQ7IO_STATUS_CMD_FAILED = 0x32,
+  RQ7IO_STATUS_NOT_COMPLETED =
+      0x41,  // the device is well, but its answer, or the command, was lost
   RQ7IO_STATUS_TIMED_OUT = 0x50,
 };
 

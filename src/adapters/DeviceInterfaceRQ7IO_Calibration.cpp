@@ -96,12 +96,11 @@ bool ControlStorage(DeviceRQ7IO& device, RQ7IOStorageControl::Action action) {
   return device.Ask(RQ7IO_CMD_ID_PROCEDURE_STORAGE_CONTROL, BytesOf(control));
 }
 
-// The device runs its next command, whichever that is.
-std::optional<RQ7IOStepResult> RunNextCommand(DeviceRQ7IO& device, double input) {
+// The device runs its next command, whichever that is. On a failure the result's status is the
+// reason.
+bool RunNextCommand(DeviceRQ7IO& device, double input, RQ7IOStepResult& result) {
   const RQ7IO_wire::F32 payload = static_cast<float>(input);
-  RQ7IOStepResult result;
-  if (!device.Ask(RQ7IO_CMD_ID_PROCEDURE_STEP_RUN, BytesOf(payload), BytesOf(result))) return {};
-  return result;
+  return device.Ask(RQ7IO_CMD_ID_PROCEDURE_STEP_RUN, BytesOf(payload), BytesOf(result));
 }
 
 std::string Describe(const RQ7IOStepResult& result) {
@@ -211,8 +210,10 @@ bool DeviceInterfaceRQ7IO::ExecuteCalibrationStep(Device& anyDevice,
   std::optional<RQ7IOStepResult> result;
   for (const StepCommand& command : device ? step->GetCommands() : std::vector<StepCommand>()) {
     TraceLog("Running Calibration: %d Step: %d Value: %f", process->GetId(), command.code, 0.0);
-    result = RunNextCommand(*device, input);
-    if (!result) continue;
+    if (!RunNextCommand(*device, input, result.emplace())) {
+      result.reset();
+      continue;
+    }
     TraceLog("Calibration: %d Step: %d (Type: %d) %s", process->GetId(), command.code, result->type,
              Describe(*result).c_str());
     if (const std::optional<float> value = ValueOf(*result)) {
@@ -235,11 +236,15 @@ bool DeviceInterfaceRQ7IO::RestartCalibrationStep(Device& device,
 
 bool DeviceInterfaceRQ7IO::CalibrationTurnCrank(DeviceRQ7IO& device) {
   const auto deadline = Deadline::In(kLongestFinishSeconds);
-  while (const auto result = RunNextCommand(device, 0.0)) {
-    TraceLog("Calibration: Step Type: %d %s", result->type, Describe(*result).c_str());
-    if (deadline.HasPassed()) return false;
+  while (!deadline.HasPassed()) {
+    RQ7IOStepResult result;
+    if (RunNextCommand(device, 0.0, result)) {
+      TraceLog("Calibration: Step Type: %d %s", result.type, Describe(result).c_str());
+    } else if (result.status != RQ7IO_STATUS_NOT_COMPLETED) {
+      return true;  // it has no more steps
+    }
   }
-  return true;
+  return false;
 }
 
 bool DeviceInterfaceRQ7IO::StopCalibrationProcess(Device& anyDevice,

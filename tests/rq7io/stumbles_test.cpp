@@ -194,9 +194,9 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
       EXPECT_EQ(Ask(code), -1);
     }
     EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
-    // A calibration step may take long, and isn't disturbed.
-    EXPECT_EQ(mFirmware->PayloadsOf(0x10).size(), code == 0x64 ? 0u : 1u);
-    EXPECT_EQ(Ask(0x10), code == 0x64 ? -1 : 0) << "only its answer was lost";
+    EXPECT_THAT(mResponse, ElementsAre(RQ7IO_STATUS_NOT_COMPLETED));
+    EXPECT_EQ(mFirmware->PayloadsOf(0x10).size(), 1u);
+    EXPECT_EQ(Ask(0x10), 0) << "only its answer was lost";
     RQ7IO_Device_Close(mDevice);
   }
 }
