@@ -66,8 +66,12 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
 
   pp::VarDictionary params = UniqueIdOf(*sensor);
   params.Set("name", sensor->GetName());
-  // The client has heard of its removal if it went meanwhile.
-  if (sensor->HasChannel()) Notify("sensor-ready", params);
+  // The client has heard of its removal if it went meanwhile; and hears of it once more if it may
+  // have heard that first.
+  if (sensor->HasChannel()) {
+    Notify("sensor-ready", params);
+    if (!sensor->HasChannel()) OnSensorRemoved(sensor);
+  }
 
   Log("OnSensorAdded, %d", 1638);
   DistributeRemoteData();
