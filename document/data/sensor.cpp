@@ -140,12 +140,23 @@ bool set_groups(QorUdmDocument& document, xmlNodePtr channel, const Info& info, 
   return true;
 }
 
+// Null when there is none. A channel that was loaded without source or column is no object until
+// somebody writes to it.
+Sensor* find_sensor(QorUdmDocument& document, Change& change, uint32_t id) REQUIRES(document.lock) {
+  if (Sensor* sensor = document.objects.Find<Sensor>(id)) return sensor;
+  xmlNodePtr channel = find_channel(document, id);
+  if (!channel) return nullptr;
+  const auto sensor = std::make_shared<Sensor>(id);
+  sensor->column_id = get_tag_uint(channel, Tag::MBLChannelMatch0);
+  return change.AddObject(sensor, channel) ? sensor.get() : nullptr;
+}
+
 // Puts an id or channel into the sensor's element, as its last child.
 bool set_last_child(QorUdmDocumentId document_id, uint32_t id, Tag tag, uint32_t value) {
   const DocumentRef document = get_document(document_id);
   if (!document) return false;
   Change change(*document);
-  Sensor* sensor = document->objects.Find<Sensor>(id);
+  Sensor* sensor = find_sensor(*document, change, id);
   if (!sensor) {
     UDM_LOG(kLogError, "No sensor with id %d", id);
     return false;
@@ -266,7 +277,7 @@ bool qor_udm_sensor_set_info(QorUdmDocumentId document_id, uint32_t id, const In
     return false;
   }
   Change change(*document);
-  Sensor* sensor = document->objects.Find<Sensor>(id);
+  Sensor* sensor = find_sensor(*document, change, id);
   if (!sensor) {
     UDM_LOG(kLogError, "Failed to find xml node for sensor %u", id);
     return false;

@@ -50,6 +50,21 @@ TEST(Sensors, AreFoundThroughTheGroupOfAColumn) {
   EXPECT_EQ(qor_udm_sensor_for_column(document, second), 0u);
 }
 
+TEST(Sensors, ThatWereSavedWithoutAColumnCanBeGivenOne) {
+  const LogLines log;
+  const TestDocument document;
+  const uint32_t column = AddColumn(document, AddDataset(document, "Run 1"), "Temp");
+  _QorUdmSensorInfo info;
+  info.source_id = 7;
+  const uint32_t sensor = qor_udm_sensor_add(document, &info);
+  const std::string text = document.Text();
+  const QorUdmDocumentId again =
+      qor_udm_document_from_string(nullptr, text.data(), static_cast<uint32_t>(text.size()));
+  EXPECT_TRUE(qor_udm_sensor_set_column(again, sensor, column));
+  EXPECT_EQ(qor_udm_sensor_for_column(again, column), sensor);
+  qor_udm_document_free(again);
+}
+
 TEST(Sensors, KeepTheirSettings) {
   const LogLines log;
   const TestDocument document;
