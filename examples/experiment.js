@@ -5,6 +5,9 @@
 
 const { parse } = require('./formula');
 
+// In place, as others may hold the record.
+const change = (record, news) => record && Object.assign(record, news);
+
 class Experiment {
   dataSets = new Map(); // these by id, as the module describes them
   groups = new Map();
@@ -53,6 +56,8 @@ class Experiment {
       case 'dw:data-set-updated':
         return this.dataSets.set(params.id, { ...this.dataSets.get(params.id), ...params });
       case 'dw:data-set-removed':
+        for (const { id, dataSetId } of this.columns.values())
+          if (dataSetId === params.id) this.columns.delete(id);
         return this.dataSets.delete(params.id);
       case 'dw:data-group-added':
       case 'dw:data-group-properties-changed':
@@ -61,6 +66,10 @@ class Experiment {
         return this.groups.delete(params.id);
       case 'dw:data-column-added':
         return this.columns.set(params.id, { ...params, values: [] });
+      case 'dw:data-column-updated':
+        return change(this.columns.get(params.id), params);
+      case 'dw:strikethrough-changed':
+        return change(this.columns.get(params.columnId), { struckRows: params.struckRows });
       case 'dw:data-column-removed':
         return this.columns.delete(params.id);
       case 'dw:data-column-values-updated':
@@ -69,6 +78,13 @@ class Experiment {
         return this.graphs.set(params.graphId, params);
       case 'sensor-added':
         return this.sensors.set(params.uniqueId, params);
+      case 'sensor-online':
+      case 'sensor-property-change':
+      case 'sensor-calibration-changed':
+        return change(this.sensors.get(params.uniqueId), params);
+      case 'sensor-id-changed':
+        this.sensors.set(params.uniqueId, { ...this.sensors.get(params.oldId), ...params });
+        return this.sensors.delete(params.oldId);
       case 'sensor-removed':
         return this.sensors.delete(params.uniqueId);
       case 'dw:session-started':

@@ -16,7 +16,14 @@ class Laboratory extends EventEmitter {
   // Starts the module. There is one for the process.
   static async start({ shortName = 'KB', sensorMap = {} } = {}) {
     const lab = new Laboratory();
-    native.startup((text) => lab.#receive(JSON.parse(text)));
+    native.startup((text) => {
+      try {
+        lab.#receive(JSON.parse(text));
+      } catch (error) {
+        // The module only logs what leaves its callback. Thrown from outside, it ends the process.
+        setImmediate(() => { throw error; });
+      }
+    });
     if (!process.env.NATIVE_MODULES_LOG_LEVEL) {
       // Errors only. The newer device library reports its version as one.
       lab.send('logging-set-config', { level: 1, domains: { RQ7IO: 0 } });
@@ -114,9 +121,11 @@ class Laboratory extends EventEmitter {
   }
 }
 
-// Numbers travel to the analysis and calibration methods as the bytes of their doubles.
+// Numbers travel to the analysis and calibration methods as the bytes of their doubles. An empty
+// cell is null, which would become 0; as NaN it is left out of a fit.
 function asBytes(numbers) {
-  return { __array_buffer__: [...new Uint8Array(new Float64Array(numbers).buffer)] };
+  const doubles = Float64Array.from(numbers, (number) => number ?? NaN);
+  return { __array_buffer__: [...new Uint8Array(doubles.buffer)] };
 }
 
 module.exports = { Laboratory, asBytes };
