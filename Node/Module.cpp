@@ -5,6 +5,7 @@
 
 #include <exception>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -17,17 +18,31 @@
 namespace qor::electron {
 namespace {
 
-// Clears the pending exception. Empty when it has no message, or none can be read any more.
-std::string TakeExceptionMessage(napi_env env) {
+// Clears the pending exception. The text is its stack, which begins with its message, or what was
+// thrown instead of an error; empty when nothing can be read any more.
+std::string TakeException(napi_env env) {
   napi_value exception = nullptr;
-  napi_value message = nullptr;
-  char text[512] = "";
-  if (napi_get_and_clear_last_exception(env, &exception) == napi_ok &&
-      napi_get_named_property(env, exception, "message", &message) == napi_ok) {
-    napi_get_value_string_utf8(env, message, text, sizeof text, nullptr);
+  napi_value stack = nullptr;
+  char text[4096] = "";
+  if (napi_get_and_clear_last_exception(env, &exception) == napi_ok) {
+    napi_valuetype type = napi_undefined;
+    if (napi_get_named_property(env, exception, "stack", &stack) != napi_ok ||
+        napi_typeof(env, stack, &type) != napi_ok || type != napi_string)
+      napi_coerce_to_string(env, exception, &stack);
+    napi_get_value_string_utf8(env, stack, text, sizeof text, nullptr);
   }
-  napi_get_and_clear_last_exception(env, &exception);  // asking for the message may throw, too
+  napi_get_and_clear_last_exception(env, &exception);  // reading it may throw, too
   return text;
+}
+
+// What the application's callback throws goes no further, so only the log can tell its author. A
+// worker that is being ended has nothing to tell.
+void LogException(const std::string& text) {
+  if (text.empty()) Log("Napi::Error (jsCallback.Call)");
+  std::istringstream lines(text);
+  const char* begin = "Napi::Error (jsCallback.Call) ";
+  for (std::string line; std::getline(lines, line); begin = "")
+    Log(LogLevel::kError, "%s%.900s", begin, line.c_str());
 }
 
 // Runs on the host's thread for each text, in the order of sending. Without an environment the host
@@ -41,7 +56,7 @@ void Deliver(Napi::Env env, Napi::Function callback, std::nullptr_t*, std::strin
   if (napi_get_undefined(env, &receiver) != napi_ok ||
       napi_create_string_utf8(env, text->data(), text->size(), &argument) != napi_ok ||
       napi_call_function(env, receiver, callback, 1, &argument, nullptr) != napi_ok) {
-    Log("Napi::Error (jsCallback.Call) %s", TakeExceptionMessage(env).c_str());
+    LogException(TakeException(env));
   }
 }
 

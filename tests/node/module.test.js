@@ -12,11 +12,11 @@ const root = JSON.stringify(require.resolve('../..'));
 
 // Runs a program in a process of its own and returns its exit code and output.
 function run(program) {
-  const { status, stdout } = spawnSync(process.execPath, ['-e', `const m = require(${root}); ${program}`], {
+  const { status, stdout, stderr } = spawnSync(process.execPath, ['-e', `const m = require(${root}); ${program}`], {
     encoding: 'utf8',
     timeout: 20000,
   });
-  return { status, stdout };
+  return { status, stdout, stderr };
 }
 
 let host;
@@ -82,7 +82,7 @@ test('configures the log without an answer', async () => {
 test('writes messages of another protocol to standard output', () => {
   const { status, stdout } = run(`
     m.startup(() => process.exit(1));
-    m.postMessage('{"jsonrpc":"1.0","id":1,"method":"echo"}');
+    m.postMessage('{"jsonrpc":"1.0","id":1,"method":"echo","params":"a secret"}');
     m.shutdown(() => {});`);
   assert.equal(status, 0);
   assert.ok(
@@ -91,6 +91,24 @@ test('writes messages of another protocol to standard output', () => {
         'Var(DICTIONARY)---- begin ----\n  id: Var(1)\n',
     ),
   );
+  assert.ok(!stdout.includes('secret'));
+});
+
+test("logs what the application's callback throws", () => {
+  const { status, stderr } = run(`
+    const thrown = [new TypeError('no such\\ncolumn'), 'a text', { stack: 5 }];
+    m.startup(() => {
+      if (thrown.length === 1) setImmediate(() => m.shutdown(() => {}));
+      throw thrown.shift();
+    });
+    for (const _ of thrown) m.postMessage('{"jsonrpc":"2.0","id":1,"method":"echo"}');`);
+  assert.equal(status, 0);
+  const begin = 'error[NM]: Napi::Error (jsCallback.Call) ';
+  const lines = stderr.split('\n').filter((line) => !line.startsWith('error[NM]:     at '));
+  assert.deepEqual(lines, [
+    `${begin}TypeError: no such`, 'error[NM]: column', `${begin}a text`, `${begin}[object Object]`, '',
+  ]);
+  assert.match(stderr, /at .*\[eval\]/);
 });
 
 test('checks the arguments of its three functions', () => {
@@ -169,7 +187,7 @@ test('ends only the worker that is ended while messages arrive', () => {
         worker.on('exit', () => start(left - 1));
         ${inParent};
       })(5);`;
-    assert.deepEqual(run(program), { status: 0, stdout: 'alive\n' }, name);
+    assert.deepEqual(run(program), { status: 0, stdout: 'alive\n', stderr: '' }, name);
   }
 });
 
