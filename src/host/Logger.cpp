@@ -14,14 +14,20 @@ constexpr const char* kDefaultDomain = "NM";
 constexpr const char* kReportedDomains[] = {"NM", "UDM", "FENIO", "RQ7IO"};
 constexpr size_t kLineLimit = 1024;
 
+constexpr std::string_view kLevelNames[] = {"fatal", "error", "critical", "warning",
+                                            "note",  "info",  "debug",    "trace"};
+
 const char* LevelName(LogLevel level) {
-  constexpr const char* names[] = {"fatal", "error", "critical", "warning",
-                                   "note",  "info",  "debug",    "trace"};
-  return names[std::clamp(static_cast<int>(level), 0, 7)];
+  return kLevelNames[std::clamp(static_cast<int>(level), 0, 7)].data();
 }
 
-// The integer at the start of a text, after blanks and a sign, as atoi reads it, but saturating.
+// A level's name, or else the integer at the start of the text, after blanks and a sign, as atoi
+// reads it, but saturating.
 bool ReadLevel(std::string_view text, LogLevel* level) {
+  if (const auto* name = std::ranges::find(kLevelNames, text); name != std::end(kLevelNames)) {
+    *level = static_cast<LogLevel>(name - kLevelNames);
+    return true;
+  }
   text.remove_prefix(std::min(text.find_first_not_of(" \t\n\v\f\r"), text.size()));
   const bool plus = text.starts_with('+');
   if (plus) text.remove_prefix(1);
@@ -30,6 +36,14 @@ bool ReadLevel(std::string_view text, LogLevel* level) {
   if (error != std::errc() || (plus && text.starts_with('-'))) return false;
   *level = static_cast<LogLevel>(std::min(value, static_cast<int>(LogLevel::kTrace)));
   return true;
+}
+
+// Written whatever the levels are: a slip in them may have silenced all else.
+void ComplainOfLevel(const char* variable, std::string_view text) {
+  std::string line = "fatal[NM]: ";
+  line.append(variable).append(": \"").append(text).append("\" is no level. There are");
+  for (const std::string_view name : kLevelNames) line.append(" ").append(name);
+  WriteLogLine(line + ", or 0 to 7.");
 }
 
 }  // namespace
@@ -43,7 +57,10 @@ Logger& Logger::Instance() {
 Logger::Logger() {
   MutexLock lock(mMutex);
   if (const char* text = std::getenv("NATIVE_MODULES_LOG_LEVEL")) {
-    if (!ReadLevel(text, &mGlobalLevel)) mGlobalLevel = LogLevel::kFatal;
+    if (!ReadLevel(text, &mGlobalLevel)) {
+      mGlobalLevel = LogLevel::kFatal;
+      ComplainOfLevel("NATIVE_MODULES_LOG_LEVEL", text);
+    }
   }
   if (const char* text = std::getenv("NATIVE_MODULES_LOG_DOMAINS")) {
     std::string_view rest = text;
@@ -51,9 +68,12 @@ Logger::Logger() {
       const std::string_view entry = rest.substr(0, rest.find(';'));
       rest.remove_prefix(std::min(entry.size() + 1, rest.size()));
       const size_t colon = entry.find(':');
+      if (colon == entry.npos) continue;
       LogLevel level;
-      if (colon != entry.npos && ReadLevel(entry.substr(colon + 1), &level))
+      if (ReadLevel(entry.substr(colon + 1), &level))
         mDomainLevels[std::string(entry.substr(0, colon))] = level;
+      else
+        ComplainOfLevel("NATIVE_MODULES_LOG_DOMAINS", entry);
     }
   }
   UpdateHighest();

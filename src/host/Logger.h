@@ -30,7 +30,7 @@ enum class LogLevel : int32_t {
 class Logger {
  public:
   // Created on first use, with the levels that the environment asks for in NATIVE_MODULES_LOG_LEVEL
-  // ("6") and NATIVE_MODULES_LOG_DOMAINS ("NM:7;UDM:2").
+  // ("debug" or "6") and NATIVE_MODULES_LOG_DOMAINS ("NM:trace;UDM:2").
   static Logger& Instance();
 
   // A null domain is "NM". A line that would reach 1024 characters is dropped whole.

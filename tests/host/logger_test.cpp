@@ -64,6 +64,7 @@ TEST(LoggerDeathTest, ReadsItsLevelsFromTheEnvironment) {
   } cases[] = {
       {"9", "NM:7;UDM:2;bad;X:9;Y:;Z:99999999999", "7 7 2 7 7 7"},
       {" +3", "", "3 3 3 3 3 3"},
+      {"warning", "NM:debug;UDM:3", "3 6 3 3 3 3"},
       {"abc", "NM: -1x;;:4", "0 -1 0 0 0 0"},
   };
   for (const auto& c : cases) {
@@ -81,6 +82,19 @@ TEST(LoggerDeathTest, ReadsItsLevelsFromTheEnvironment) {
         },
         testing::ExitedWithCode(0), "levels");
   }
+}
+
+TEST(LoggerDeathTest, SaysThatALevelIsNone) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto start = [](const char* variable, const char* text) {
+    setenv(variable, text, 1);
+    Logger::Instance();
+    std::_Exit(0);
+  };
+  EXPECT_EXIT(start("NATIVE_MODULES_LOG_LEVEL", "all"), testing::ExitedWithCode(0),
+              "NATIVE_MODULES_LOG_LEVEL: \"all\" is no level");
+  EXPECT_EXIT(start("NATIVE_MODULES_LOG_DOMAINS", "NM:6;UDM:all"), testing::ExitedWithCode(0),
+              "\"UDM:all\" is no level");
 }
 
 TEST(Logger, MayBeConfiguredWhileOthersLog) {
