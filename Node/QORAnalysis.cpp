@@ -73,7 +73,8 @@ QORAnalysis_FFTFilterType Window(const std::string& name) {
                                                     "WINDOW_WELCH"};
   const auto found = std::find(names.begin(), names.end(), name);
   if (found != names.end()) return static_cast<QORAnalysis_FFTFilterType>(found - names.begin());
-  pp::WriteToConsole("Unknown FFT filter string '" + name + "', defaulting to 'NONE'\n");
+  if (!name.empty())
+    pp::WriteToConsole("Unknown FFT filter string '" + name + "', defaulting to 'NONE'\n");
   return QORANALYSIS_FFT_NONE;
 }
 

@@ -176,7 +176,7 @@ bool appearance_node_to_info(const xmlNode* parent, uint32_t* count,
   }
   *appearances = new_array(found);
   *count = *appearances != nullptr ? static_cast<uint32_t>(found.size()) : 0;
-  if (found.empty()) UDM_LOG(kLogError, "Missing multi-graph appearances.");
+  if (found.empty()) UDM_LOG(kLogProgress, "Missing multi-graph appearances.");
   return !found.empty();
 }
 

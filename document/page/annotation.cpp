@@ -44,8 +44,8 @@ void get_targets(const xmlNode* element, _QorUdmAnnotationInfo* out) {
     get_fields(target, &targets.emplace_back(), kTargetFields);
   }
   if (targets.empty()) {
-    UDM_LOG(kLogError, "Annotation has no targets.");
-    UDM_LOG(kLogAllocation, "Unable to generate annotation targets from xml node.");
+    UDM_LOG(kLogProgress, "Annotation has no targets.");
+    UDM_LOG(kLogProgress, "Unable to generate annotation targets from xml node.");
   }
   out->target_count = static_cast<uint32_t>(targets.size());
   out->targets = new_array(targets);
@@ -56,7 +56,7 @@ void get_annotation(const xmlNode* element, uint32_t id, _QorUdmAnnotationInfo* 
   get_fields(element, out, kAnnotationFields);
   get_targets(element, out);
   if (!appearance_node_to_info(element, &out->appearance_count, &out->appearances)) {
-    UDM_LOG(kLogAllocation, "Unable to generate annotation multi-graph appearances from xml node.");
+    UDM_LOG(kLogProgress, "Unable to generate annotation multi-graph appearances from xml node.");
   }
 }
 

@@ -52,7 +52,7 @@ void get_datamark(const xmlNode* element, uint32_t id, _QorUdmDataMark* out) {
   out->id = id;
   get_fields(element, out, kMarkFields);
   if (!appearance_node_to_info(element, &out->appearance_count, &out->appearances)) {
-    UDM_LOG(kLogAllocation, "Unable to generate appearances from xml nodes.");
+    UDM_LOG(kLogProgress, "Unable to generate appearances from xml nodes.");
   }
 }
 

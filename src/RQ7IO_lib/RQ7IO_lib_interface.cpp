@@ -86,7 +86,7 @@ RQ7IO_LIBRARY_HANDLE RQ7IO_Init(uint8_t, uint8_t enableBluetooth) {
   TraceClockSteps();
   InitSensorDefaultDDSRecs();
   RQ7IO_lib_instance* const instance = RQ7IO_lib_instance::Init(enableBluetooth != 0);
-  RQ7IO_TRACE(1, "RQ7IO_Init() reports version %d.%d of RQ7IO library", kMajorVersion,
+  RQ7IO_TRACE(5, "RQ7IO_Init() reports version %d.%d of RQ7IO library", kMajorVersion,
               kMinorVersion);
   return instance;
 }
