@@ -12,6 +12,7 @@
 #include "src/host/Logger.h"
 #include "src/sdk_shared/GTextUtils.h"
 #include "src/sdk_shared/Identifiers.h"
+#include "src/sdk_shared/usb/UsbSpec.h"
 #include "src/sensors/SensorInfo.h"
 
 namespace qor {
@@ -132,7 +133,10 @@ bool DeviceInterfaceFenIO::ConnectDevice(Device& device) {
   const char* const name = device.GetName().c_str();
   const USBVidPid ids = older->GetUSBIds();
   void* const handle = FENIO_TRACED(*this, FenIO_Sensor_Open, name, ids.vendorId, ids.productId, 0);
-  if (!handle) return false;
+  if (!handle) {
+    if (sdk_shared::usb::IsDenied(name)) device.SetError(DeviceError::CONNECT_DENIED);
+    return false;
+  }
 
   const bool answers =
       FENIO_TRACED(*this, FenIO_Sensor_SendCmdAndGetResponse, handle, VANTLE_CMD_ID_SET_LED_STATE,

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "src/RQ7IO_lib/DeviceNames.h"
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RQ7IOChannel.h"
@@ -8,6 +9,7 @@
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
 #include "src/platform/Unicode.h"
+#include "src/sdk_shared/usb/UsbSpec.h"
 
 namespace qor {
 namespace {
@@ -44,7 +46,12 @@ bool DeviceInterfaceRQ7IO::ConnectDevice(Device& anyDevice) {
   auto* const device = dynamic_cast<DeviceRQ7IO*>(&anyDevice);
   if (!device) return false;
   DisconnectDevice(*device);  // after a close that failed, the name counts as open still
-  if (!Open(*device)) return false;
+  if (!Open(*device)) {
+    const auto port = RQ7IO_sdk::RQ7IO_ConvertDeviceNameToPortRef(device->GetName().c_str());
+    if (port && !IsWireless(*device) && sdk_shared::usb::IsDenied(port->location))
+      device->SetError(DeviceError::CONNECT_DENIED);
+    return false;
+  }
   ReadIdentity(*device);
   GetCalibrationInfo(*device);
 

@@ -400,7 +400,8 @@ void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
   params.Set("deviceType", toString(device.GetType()));
   params.Set("deviceName", device.GetUniqueId());
   params.Set("errorStr", toString(error));
-  params.Set("errorCode", static_cast<int32_t>(error));
+  const bool isDenied = error == DeviceError::CONNECT_DENIED;
+  params.Set("errorCode", static_cast<int32_t>(isDenied ? DeviceError::CONNECT_FAILED : error));
   Notify("device-error", params);
 
   if (error == DeviceError::BUFFER_OVERFLOW || error == DeviceError::DROPPED_MEASUREMENT ||

@@ -46,6 +46,7 @@ constexpr DeviceErrorName kErrors[] = {
     {"BLE_INVALID_DEVICE", "Invalid Device for BLE"},
     {nullptr, "Remote Logging Setup Failed"},
     {nullptr, "Remote Logging Data Retrieval Failed"},
+    {nullptr, "Connect Failed: no right to open the USB device."},
 };
 
 constexpr std::string_view kTransports[] = {"USB", "BLE", "RFCOMM"};

@@ -72,6 +72,7 @@ enum class DeviceError : uint32_t {
   BLE_INVALID_DEVICE,
   REMOTE_LOGGING_SETUP_FAILED,
   REMOTE_LOGGING_RETRIEVAL_FAILED,
+  CONNECT_DENIED,  // the client hears of it as CONNECT_FAILED, with this one's text
 };
 
 // Logging that a device does on its own while it is away from the host.

@@ -31,6 +31,15 @@ TEST_F(NewerDevices, AMissingValueLeavesItsCellEmpty) {
   EXPECT_THAT(session.Values("Angle"), ElementsAre(10, IsNan(), 30));
 }
 
+TEST_F(NewerDevices, TheClientHearsThatARightIsMissing) {
+  Make();
+  usb->Plug(UsbGadget::NewerHid(0x1a, firmware))->ScriptOpens(std::deque(99, UsbResult::kDenied));
+  session.Call("-poll-devices");
+  const pp::Var error = session.WaitFor("device-error");
+  EXPECT_EQ(At(error, "errorCode").AsInt(), 1);
+  EXPECT_EQ(At(error, "errorStr").AsString(), "Connect Failed: no right to open the USB device.");
+}
+
 TEST_F(NewerDevices, SensorsAreWhatTheMapSaysOrElseWhatTheChannelsSay) {
   Make();
   Plug();

@@ -127,6 +127,15 @@ TEST_F(OlderDevices, AnInterfaceIsFoundAndItsRunsHaveTheRightTimes) {
   EXPECT_FALSE(socket->IsOpen());
 }
 
+TEST_F(OlderDevices, TheClientHearsThatARightIsMissing) {
+  device = OlderDevice::Interface(2);
+  usb->Plug(device->Gadget(0x1a))->ScriptOpens(std::deque(99, UsbResult::kDenied));
+  session.Call("-poll-devices");
+  const pp::Var error = session.WaitFor("device-error");
+  EXPECT_EQ(At(error, "errorCode").AsInt(), 1);
+  EXPECT_EQ(At(error, "errorStr").AsString(), "Connect Failed: no right to open the USB device.");
+}
+
 TEST_F(OlderDevices, TheProbeAndTheMotionDetectorBringTheirOwnSensor) {
   PlugAndWait(OlderDevice::Probe());
   EXPECT_THAT(Collect("Temperature"), ElementsAre(6, 8.5, 3.5, 7.25));

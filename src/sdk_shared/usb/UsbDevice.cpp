@@ -121,7 +121,7 @@ Status Device::Connect(std::shared_ptr<qor::UsbConnection>& connection, int retr
                        void (*announceRetry)(Status status, int retry)) {
   for (int retry = 0;; ++retry) {
     std::unique_ptr<qor::UsbConnection> opened;
-    const Status status = ToStatus(mSpec.host->Open(mSpec.info, opened));
+    const Status status = OpenOnce(mSpec, opened);
     connection = std::move(opened);
     if (status != kIOReturnExclusiveAccess || retry == retries) return status;
     if (announceRetry) announceRetry(status, retry);

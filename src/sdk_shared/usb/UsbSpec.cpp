@@ -1,6 +1,8 @@
 #include "src/sdk_shared/usb/UsbSpec.h"
 
 #include <algorithm>
+#include <cstdlib>
+#include <set>
 
 #include "src/platform/Unicode.h"
 #include "src/sdk_shared/ByteOrder.h"
@@ -10,6 +12,17 @@ namespace {
 
 bool AreUsbIds(uint32_t vendorId, uint32_t productId) {
   return vendorId <= UINT16_MAX && productId <= UINT16_MAX;
+}
+
+struct Denials {
+  qor::Mutex mutex;
+  std::set<uint64_t> locations GUARDED_BY(mutex);
+};
+
+// Never destroyed: a device's thread may still use it while the process ends.
+Denials& TheDenials() {
+  static Denials* const denials = new Denials();
+  return *denials;
 }
 
 }  // namespace
@@ -62,6 +75,23 @@ Status ToStatus(qor::UsbResult result) {
       break;
   }
   return kIOReturnError;
+}
+
+Status OpenOnce(const Spec& spec, std::unique_ptr<qor::UsbConnection>& connection) {
+  const qor::UsbResult result = spec.host->Open(spec.info, connection);
+  Denials& denials = TheDenials();
+  qor::MutexLock lock(denials.mutex);
+  if (result == qor::UsbResult::kDenied)
+    denials.locations.insert(spec.info.location);
+  else
+    denials.locations.erase(spec.info.location);
+  return ToStatus(result);
+}
+
+bool IsDenied(const std::string& name) {
+  Denials& denials = TheDenials();
+  qor::MutexLock lock(denials.mutex);
+  return denials.locations.contains(std::strtoull(name.c_str(), nullptr, 0));
 }
 
 Notifications::Notifications(uint32_t vendorId, uint32_t productId, bool isHid) {

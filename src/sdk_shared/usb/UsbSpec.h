@@ -30,6 +30,13 @@ SpecArray FindSpecs(uint32_t vendorId, uint32_t productId, bool isHid);
 
 Status ToStatus(qor::UsbResult result);
 
+// Opens the device, and remembers whether this process had the right to.
+Status OpenOnce(const Spec& spec, std::unique_ptr<qor::UsbConnection>& connection);
+
+// Whether the right was missing when the device at the location with which `name` starts was last
+// opened. The libraries' flat functions only say that opening failed.
+bool IsDenied(const std::string& name);
+
 // Collects the locations at which devices of one kind come and go. Those that are attached at the
 // start count as having come. Any thread may take them.
 class Notifications {
