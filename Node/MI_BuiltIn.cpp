@@ -69,7 +69,7 @@ void Module_Instance::InitBuiltInMethods(RPCMessageServer& server) {
     qor::Log("DataCollection: init");
     const pp::VarDictionary params(request.GetParams());
     for (const char* key : {"sensorMap", "featureFlags", "appInfo"})
-      if (!params.Get(key).is_dictionary()) return false;
+      remote::Dictionary(key)(params);
     return Answer(
         request.GetId(),
         [params, initialized = mInitialized] { return Start(params, *initialized); }, false);
@@ -94,7 +94,8 @@ void Module_Instance::InitBuiltInMethods(RPCMessageServer& server) {
     return true;
   });
   server.AddMethod("logging-set-config", [](RPCMessageServer&, RPCRequest& request) {
-    return qor::Logger::Instance().SetConfig(request.GetParams());
+    if (qor::Logger::Instance().SetConfig(request.GetParams())) return true;
+    throw RefusedParameters("\"params\" must be an object");
   });
   server.AddMethod("logging-print-build-info", [](RPCMessageServer&, RPCRequest& request) {
     const pp::Var level = pp::VarDictionary(request.GetParams()).Get("level");

@@ -1,6 +1,5 @@
 // The methods that collect: here, on devices that log on their own, and with instruments.
 
-#include <optional>
 #include <string>
 #include <type_traits>
 #include <variant>
@@ -35,19 +34,16 @@ struct Settings {
       params;
 };
 
-std::optional<Settings> ReadSettings(const pp::VarDictionary& request) {
-  const auto name = Text("mode")(request);
-  if (!name || !Dictionary("params")(request)) return std::nullopt;
-  const CollectionMode mode = qor::CollectionModeFromString(*name);
-  const auto with = [&](const auto& reader) -> std::optional<Settings> {
-    const auto params = reader(request);
-    return params ? std::optional(Settings{*name, mode, *params}) : std::nullopt;
-  };
+Settings ReadSettings(const pp::VarDictionary& request) {
+  const std::string name = Text("mode")(request);
+  Dictionary("params")(request);
+  const CollectionMode mode = qor::CollectionModeFromString(name);
+  const auto with = [&](const auto& reader) { return Settings{name, mode, reader(request)}; };
   switch (mode) {
     case CollectionMode::kTimeBased:
       // A name that there isn't says nothing about what its parameters mean.
-      if (*name != qor::CollectionModeToString(mode))
-        return Settings{*name, mode, qor::TimeGraphParams()};
+      if (name != qor::CollectionModeToString(mode))
+        return Settings{name, mode, qor::TimeGraphParams()};
       return with(Record<qor::TimeGraphParams>("params"));
     case CollectionMode::kEventsWithEntry:
     case CollectionMode::kSelectedEvents:
@@ -57,7 +53,7 @@ std::optional<Settings> ReadSettings(const pp::VarDictionary& request) {
     case CollectionMode::kPhotogateTiming:
       return with(Record<qor::PhotogateTimingParams>("params"));
     default:
-      return Settings{*name, mode, {}};
+      return Settings{name, mode, {}};
   }
 }
 
@@ -84,10 +80,9 @@ pp::Var EnableDataMarks(const InExperiment& in, const pp::Var& enabled) {
                 "Could not set datamarks enabled. Something is wrong and sad.");
 }
 
-std::optional<double> ReadFactor(const pp::VarDictionary& params) {
+double ReadFactor(const pp::VarDictionary& params) {
   if (const double factor = params.Get("factor").AsDouble(); factor > 0) return factor;
-  Log(qor::LogLevel::kError, "extend-collection-duration: factor must be > 0.");
-  return std::nullopt;
+  throw RefusedParameters("extend-collection-duration: factor must be > 0.");
 }
 
 pp::Var Extend(const InExperiment& in, double factor) {
@@ -119,12 +114,11 @@ void Stop(const InExperiment& in, const pp::VarDictionary&) {
 // On the host's thread: the moment that the user means must not wait for the loop.
 bool KeepEvent(RPCMessageServer& server, const pp::VarDictionary& params, int id,
                std::shared_ptr<qor::Experiment> experiment) {
-  const auto timestamp = Number("timestamp")(params);
-  const auto accumulate = Integer("accumulate", Strength::kNumbers)(params);
-  const auto average = Boolean("average")(params);
-  if (!timestamp || !accumulate || !average) return false;
+  const double timestamp = Number("timestamp")(params);
+  const int accumulate = Integer("accumulate", Strength::kNumbers)(params);
+  const bool average = Boolean("average")(params);
   if (const auto controller = experiment->GetController())
-    controller->KeepValues(qor::SaturateCast<uint64_t>(*timestamp), {*accumulate, *average});
+    controller->KeepValues(qor::SaturateCast<uint64_t>(timestamp), {accumulate, average});
   server.SendResponse(id, pp::Var::kNull);
   return true;
 }
@@ -133,12 +127,12 @@ void CancelKeep(const InExperiment& in) {
   in.Controller().CancelKeep();
 }
 
-std::optional<qor::DataWorld::RowValues> ReadReadings(const pp::VarDictionary& params) {
-  const auto readings = Array("readings")(params);
-  if (!readings) return std::nullopt;
+qor::DataWorld::RowValues ReadReadings(const pp::VarDictionary& params) {
+  const pp::VarArray readings = Array("readings")(params);
   qor::DataWorld::RowValues values;
-  for (const pp::Var& reading : readings->Elements()) {
-    if (!reading.is_array()) return std::nullopt;
+  for (const pp::Var& reading : readings.Elements()) {
+    if (!reading.is_array())
+      throw RefusedParameters("\"readings\" must be pairs of a column's id and a number");
     const pp::VarArray pair(reading);
     values.emplace_back(pair.Get(0).AsInt(), pair.Get(1).AsDouble());
   }
@@ -210,12 +204,11 @@ pp::Var CheckOven(const InExperiment& in, int deviceId) {
   return result;
 }
 
-std::optional<qor::CVSProfile> ReadVoltammetryProfile(const pp::VarDictionary& params) {
+qor::CVSProfile ReadVoltammetryProfile(const pp::VarDictionary& params) {
   try {
     return qor::CVSProfile(params.Get("profile"));
   } catch (qor::CVSError) {
-    Log("*** Got error parsing CVS profile.");
-    return std::nullopt;
+    throw RefusedParameters("*** Got error parsing CVS profile.");
   }
 }
 

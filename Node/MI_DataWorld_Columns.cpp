@@ -41,38 +41,30 @@ struct ColumnUpdate {
   qor::DataWorld::RowValues values;
 };
 
-std::optional<ColumnUpdate> ReadUpdate(const pp::VarDictionary& params) {
-  const auto dataSetId = Integer("dataSetId", Strength::kAnything)(params);
-  const auto groupId = Integer("groupId", Strength::kAnything)(params);
-  const auto values = Array("values")(params);
-  const auto rows = Array("rows")(params);
-  const auto wholeColumn = Boolean("wholeColumnFlag", Strength::kAnything)(params);
-  if (!dataSetId || !groupId || !values || !rows || !wholeColumn) return {};
-  if (!*wholeColumn && values->GetLength() != rows->GetLength()) {
-    std::fputs("ERROR: Values and rows arrays length mismatch", stderr);
-    return {};
-  }
-  ColumnUpdate update{*dataSetId, *groupId, {}};
-  update.values.reserve(values->GetLength());
-  for (uint32_t i = 0; i < values->GetLength(); ++i) {
+ColumnUpdate ReadUpdate(const pp::VarDictionary& params) {
+  ColumnUpdate update{Integer("dataSetId", Strength::kAnything)(params),
+                      Integer("groupId", Strength::kAnything)(params),
+                      {}};
+  const pp::VarArray values = Array("values")(params);
+  const pp::VarArray rows = Array("rows")(params);
+  const bool wholeColumn = Boolean("wholeColumnFlag", Strength::kAnything)(params);
+  if (!wholeColumn && values.GetLength() != rows.GetLength())
+    throw RefusedParameters("ERROR: Values and rows arrays length mismatch");
+  update.values.reserve(values.GetLength());
+  for (uint32_t i = 0; i < values.GetLength(); ++i) {
     // A null, which is how JSON sends NaN, is no reading of 0.
-    const pp::Var value = values->Get(i);
-    update.values.emplace_back(*wholeColumn ? static_cast<int>(i) : rows->Get(i).AsInt(),
+    const pp::Var value = values.Get(i);
+    update.values.emplace_back(wholeColumn ? static_cast<int>(i) : rows.Get(i).AsInt(),
                                value.is_number() ? value.AsDouble() : std::nan(""));
   }
   return update;
 }
 
-std::optional<std::vector<ColumnUpdate>> ReadUpdates(const pp::VarDictionary& params) {
-  const auto list = Array("updates")(params);
-  if (!list) return {};
+std::vector<ColumnUpdate> ReadUpdates(const pp::VarDictionary& params) {
+  const pp::VarArray list = Array("updates")(params);
   std::vector<ColumnUpdate> updates;
-  for (uint32_t i = 0; i < list->GetLength(); ++i) {
-    const pp::Var element = list->Get(i);
-    auto update = element.is_dictionary() ? ReadUpdate(pp::VarDictionary(element)) : std::nullopt;
-    if (!update) return {};
-    updates.push_back(std::move(*update));
-  }
+  for (const pp::Var& element : list.Elements())
+    updates.push_back(ReadUpdate(pp::VarDictionary(element)));
   return updates;
 }
 
@@ -113,34 +105,20 @@ pp::Var TrimNumber(const pp::Var& value, bool& isNumber) {
   return text.substr(first, text.find_last_not_of(kBlanks) + 1 - first);
 }
 
-std::optional<TypedValues> ReadTypedValues(const pp::VarDictionary& params) {
-  const auto id = Integer("id", Strength::kAnything)(params);
-  const auto list = Any("values")(params);
-  if (!id || !list) return {};
-  qor::Log("update-column-values for %d", *id);
-  if (!list->is_array()) {
-    qor::Log("Expected values array, got %s", list->DebugString().c_str());
-    return {};
-  }
-  const pp::VarArray entries(*list);
+TypedValues ReadTypedValues(const pp::VarDictionary& params) {
+  qor::Log("update-column-values for %d", Integer("id", Strength::kAnything)(params));
+  const pp::VarArray entries = Array("values")(params);
   TypedValues typed;
   typed.cells.reserve(entries.GetLength());
   for (uint32_t i = 0; i < entries.GetLength(); ++i) {
     const pp::Var entry = entries.Get(i);
-    if (!entry.is_array()) {
-      qor::Log("update-column-values, %d: entry %d -- expected an array got %s", __LINE__, i,
-               entry.DebugString().c_str());
-      return {};
-    }
     const pp::Var row = pp::VarArray(entry).Get(0);
     const pp::Var value = pp::VarArray(entry).Get(1);
     const bool isCell =
         value.is_undefined() || value.is_null() || value.is_number() || value.is_string();
-    if (!row.is_int() || !isCell) {
-      qor::Log("update-column-values, %d: %s -> %s", __LINE__, row.DebugString().c_str(),
-               value.DebugString().c_str());
-      return {};
-    }
+    if (!entry.is_array() || !row.is_int() || !isCell)
+      throw RefusedParameters("entry " + std::to_string(i) +
+                              " of \"values\" must be an array of a row and a value");
     bool isNumber;
     typed.cells.emplace_back(row.AsInt(), TrimNumber(value, isNumber));
     typed.areNumbers = typed.areNumbers && isNumber;

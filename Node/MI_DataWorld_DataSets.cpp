@@ -62,9 +62,8 @@ pp::Var RenameDataSet(const InExperiment& in, int id, const std::string& name) {
                 "Dataset " + std::to_string(id) + " name could not be changed.");
 }
 
-std::optional<std::string> ReadNewName(const pp::VarDictionary& params) {
-  const auto properties = Dictionary("params")(params);
-  return properties ? Text("name", Strength::kAnything)(*properties) : std::nullopt;
+std::string ReadNewName(const pp::VarDictionary& params) {
+  return Text("name", Strength::kAnything)(Dictionary("params")(params));
 }
 
 pp::Var StrikeRows(const InExperiment& in, int dataSetId, int row, int count, bool strike) {

@@ -45,36 +45,27 @@ pp::Var DeleteConstant(const InExperiment& in, const pp::VarDictionary& constant
 
 // ---- auxiliary graphs
 
-bool ReadSettings(const pp::Var& settings, _QorUdmGraphInfo& graph) {
+void ReadSettings(const pp::Var& settings, _QorUdmGraphInfo& graph) {
   if (graph.graph_type == kQorUdmGraphFft) {
-    if (qor::Udm::ConvertDictToFFTInfo(settings, graph.fft)) return true;
-    qor::Log("invalid fft config");
-  } else {
-    if (qor::Udm::ConvertDictToHistogramInfo(settings, graph.histogram)) return true;
-    qor::Log("invalid histogram config");
+    if (!qor::Udm::ConvertDictToFFTInfo(settings, graph.fft))
+      throw RefusedParameters("invalid fft config");
+  } else if (!qor::Udm::ConvertDictToHistogramInfo(settings, graph.histogram)) {
+    throw RefusedParameters("invalid histogram config");
   }
-  return false;
 }
 
 // The new graph, with the id of its parent.
-std::optional<std::shared_ptr<UdmGraphInfo>> ReadAuxGraph(const pp::VarDictionary& params) {
-  const auto parentId = Integer("parentGraphId")(params);
-  if (!parentId) return {};
+std::shared_ptr<UdmGraphInfo> ReadAuxGraph(const pp::VarDictionary& params) {
+  const int parentId = Integer("parentGraphId")(params);
   const pp::Var typeName = params.Get("auxGraphType");
   const int type = UdmGraphInfo::GraphTypeToUdm(typeName);
-  if (type != kQorUdmGraphHistogram && type != kQorUdmGraphFft) {
-    qor::Log("Unknown graph type: %s", typeName.AsString().c_str());
-    return {};
-  }
-  try {
-    const auto graph = std::make_shared<UdmGraphInfo>(params.Get("graphInfo"));
-    graph->info->graph_type = type;
-    graph->graphId = *parentId;
-    return ReadSettings(params.Get("auxInfo"), *graph->info) ? std::optional(graph) : std::nullopt;
-  } catch (const std::invalid_argument& e) {
-    qor::Log("Failed to parse graph info: %s", e.what());
-    return {};
-  }
+  if (type != kQorUdmGraphHistogram && type != kQorUdmGraphFft)
+    throw RefusedParameters("Unknown graph type: " + typeName.AsString());
+  auto graph = std::make_shared<UdmGraphInfo>(Record<UdmGraphInfo>("graphInfo")(params));
+  graph->info->graph_type = type;
+  graph->graphId = parentId;
+  ReadSettings(params.Get("auxInfo"), *graph->info);
+  return graph;
 }
 
 pp::Var AddAuxGraph(const InExperiment& in, const std::shared_ptr<UdmGraphInfo>& graph) {

@@ -30,21 +30,17 @@ pp::VarDictionary Id(const char* key, unsigned id) {
 
 using Graph = std::shared_ptr<qor::UdmGraphInfo>;
 
-std::optional<Graph> ReadGraph(const pp::VarDictionary& params) {
+Graph ReadGraph(const pp::VarDictionary& params) {
   try {
     return std::make_shared<qor::UdmGraphInfo>(params);
   } catch (const std::exception& error) {
-    qor::Log("Failed to parse graph info: %s", error.what());
-    return std::nullopt;
+    throw RefusedParameters(std::string("Failed to parse graph info: ") + error.what());
   }
 }
 
-std::optional<Graph> ReadExistingGraph(const pp::VarDictionary& params) {
-  std::optional<Graph> graph = ReadGraph(params);
-  if (graph && (*graph)->graphId == 0) {
-    qor::Log("Missing graphId");
-    return std::nullopt;
-  }
+Graph ReadExistingGraph(const pp::VarDictionary& params) {
+  Graph graph = ReadGraph(params);
+  if (graph->graphId == 0) throw RefusedParameters("Missing graphId");
   return graph;
 }
 
@@ -63,19 +59,18 @@ pp::Var ChangeGraph(const Graph& graph) {
 using Traces = std::vector<qor::UdmPlotInfo>;
 
 // All traces or, when one of them is wrong, none.
-std::optional<Traces> ReadTraces(const pp::VarDictionary& params) {
-  const auto array = Array("traces")(params);
-  if (!array || array->GetLength() == 0) return std::nullopt;
+Traces ReadTraces(const pp::VarDictionary& params) {
+  const pp::VarArray array = Array("traces")(params);
+  if (array.GetLength() == 0) throw RefusedParameters("\"traces\" must not be empty");
   Traces traces;
   try {
-    for (uint32_t i = 0; i < array->GetLength(); ++i) {
-      const qor::UdmPlotInfo& trace = traces.emplace_back(array->Get(i));
-      if (trace.info.base_column_id == 0 || trace.info.trace_column_id == 0) return std::nullopt;
-    }
+    for (const pp::Var& element : array.Elements()) traces.emplace_back(element);
   } catch (const std::exception& error) {
-    qor::Log("Failed to parse graph trace: %s", error.what());
-    return std::nullopt;
+    throw RefusedParameters(std::string("Failed to parse graph trace: ") + error.what());
   }
+  for (const auto& trace : traces)
+    if (trace.info.base_column_id == 0 || trace.info.trace_column_id == 0)
+      throw RefusedParameters("the columns of \"traces\" must not be 0");
   return traces;
 }
 

@@ -55,53 +55,45 @@ bool ParseScaleModeType(qor::ScaleModeType& mode, std::string_view text) {
   return false;
 }
 
-// Reads what manual and calculated groups have in common; false without a name, a unit or a
-// precision.
-bool ReadCommonParams(const pp::VarDictionary& params, DataGroupParams& group) {
-  const auto name = Text("name")(params);
-  const auto unit = Text("unit")(params);
-  const auto precision = Dictionary("precision")(params);
-  if (!name || !unit || !precision) return false;
+// Reads what manual and calculated groups have in common.
+DataGroupParams ReadCommonParams(const pp::VarDictionary& params, qor::StoreType type) {
+  DataGroupParams group = qor::DefaultDataGroupParams({}, type);
+  group.name = Text("name")(params);
+  group.units = Text("unit")(params);
+  const pp::VarDictionary precision = Dictionary("precision")(params);
   try {
-    group.precision = qor::Precision::From(*precision);
+    group.precision = qor::Precision::From(precision);
   } catch (const std::invalid_argument& e) {
-    qor::Log("%s", e.what());
-    return false;
+    throw RefusedParameters(e.what());
   }
-  group.name = *name;
-  group.units = *unit;
   group.deletable = true;
-  group.metered = Boolean("metered")(params).value_or(false);
-  group.oneDataSetOnly = Boolean("doNotClone")(params).value_or(false);
-  if (const auto type = Integer("errorBarType", Strength::kNumbers)(params))
-    group.errorBarType = static_cast<QorUdmErrorBarType>(*type);
-  group.errorBarValue = Number("errorBarValue")(params).value_or(group.errorBarValue);
+  group.metered = Boolean("metered").Or(false)(params);
+  group.oneDataSetOnly = Boolean("doNotClone").Or(false)(params);
+  if (const auto bars = Integer("errorBarType", Strength::kNumbers).Find(params))
+    group.errorBarType = static_cast<QorUdmErrorBarType>(*bars);
+  group.errorBarValue = Number("errorBarValue").Or(group.errorBarValue)(params);
   group.errorBarColumnId =
-      Integer("errorBarColumnId", Strength::kNumbers)(params).value_or(group.errorBarColumnId);
-  return true;
-}
-
-std::optional<DataGroupParams> ReadManualGroup(const pp::VarDictionary& params) {
-  WarnOfPosition(params, "create-user-manual-column");
-  DataGroupParams group = qor::DefaultDataGroupParams({}, qor::StoreType::kManual);
-  const auto automaticPrecision = Boolean("automaticPrecision")(params);
-  if (!automaticPrecision || !ReadCommonParams(params, group)) return {};
-  group.precision.automatic = *automaticPrecision;
+      Integer("errorBarColumnId", Strength::kNumbers).Or(group.errorBarColumnId)(params);
   return group;
 }
 
-std::optional<DataGroupParams> ReadCalcGroup(const pp::VarDictionary& params) {
+DataGroupParams ReadManualGroup(const pp::VarDictionary& params) {
+  WarnOfPosition(params, "create-user-manual-column");
+  DataGroupParams group = ReadCommonParams(params, qor::StoreType::kManual);
+  group.precision.automatic = Boolean("automaticPrecision")(params);
+  return group;
+}
+
+DataGroupParams ReadCalcGroup(const pp::VarDictionary& params) {
   WarnOfPosition(params, "create-user-calc-column");
-  DataGroupParams group = qor::DefaultDataGroupParams({}, qor::StoreType::kCalc);
-  if (!ReadCommonParams(params, group)) return {};
+  DataGroupParams group = ReadCommonParams(params, qor::StoreType::kCalc);
   try {
     CalcParams(params).CopyTo(group);
   } catch (CalcParams::Error error) {
-    qor::Log(qor::LogLevel::kError, "%s", CalcParams::GetErrorDescription(error).c_str());
-    return {};
+    throw RefusedParameters(CalcParams::GetErrorDescription(error));
   }
   group.replaceDependent =
-      Boolean("replaceDependent")(params).value_or(group.calcDependentGroups.size() == 1);
+      Boolean("replaceDependent").Or(group.calcDependentGroups.size() == 1)(params);
   ParseScaleModeType(group.scaleMode, params.Get("scaleMode").AsStringView());
   return group;
 }
@@ -186,21 +178,21 @@ constexpr GroupProperty kGroupProperties[] = {
 
 // What can't be read stays as it is; the rest of the update goes on.
 void SetRecords(DataGroup& group, const pp::VarDictionary& properties) {
-  if (const auto precision = Dictionary("precision")(properties)) {
+  if (const auto precision = Dictionary("precision").Find(properties)) {
     try {
       group.SetPrecision(qor::Precision::From(*precision), kDefer, kNotifyOnly);
     } catch (const std::invalid_argument& e) {
       qor::Log("Failed to parse precision object: %s", e.what());
     }
   }
-  if (const auto name = Text("scaleMode")(properties)) {
+  if (const auto name = Text("scaleMode").Find(properties)) {
     qor::ScaleModeType mode{};
     if (ParseScaleModeType(mode, *name))
       group.SetScaleMode(mode, kDefer, kNotifyOnly);
     else
       qor::Log("Failed to recognize scale mode");
   }
-  if (const auto range = Dictionary("range")(properties)) {
+  if (const auto range = Dictionary("range").Find(properties)) {
     try {
       group.SetRange(qor::Range::From(*range), kDefer, kNotifyOnly);
     } catch (const std::invalid_argument& e) {

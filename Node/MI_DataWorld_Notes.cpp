@@ -85,10 +85,10 @@ struct Notes {
   uint32_t given;  // QorUdmNotesPageInfoMask
 };
 
-std::optional<Notes> ReadNotes(const pp::VarDictionary& params) {
-  const auto text = Text("text")(params);
-  const auto visible = Boolean("visible")(params);
-  if (!text && !visible) return std::nullopt;
+Notes ReadNotes(const pp::VarDictionary& params) {
+  const auto text = Text("text").Find(params);
+  const auto visible = Boolean("visible").Find(params);
+  if (!text && !visible) throw RefusedParameters("neither a \"text\" nor a bool \"visible\"");
   return Notes{text.value_or(""), visible.value_or(false),
                (text ? kQorUdmNotesText : 0u) | (visible ? kQorUdmNotesVisible : 0u)};
 }

@@ -37,10 +37,11 @@ struct SessionGUIDs {
   std::string foreign;
 };
 
-std::optional<SessionGUIDs> ReadGUIDs(const pp::VarDictionary& params) {
-  SessionGUIDs ids = {Text("sessionGUID")(params).value_or(""),
-                      Text("foreignSessionGUID")(params).value_or("")};
-  if (ids.own.empty() && ids.foreign.empty()) return std::nullopt;
+SessionGUIDs ReadGUIDs(const pp::VarDictionary& params) {
+  SessionGUIDs ids = {Text("sessionGUID").Or("")(params),
+                      Text("foreignSessionGUID").Or("")(params)};
+  if (ids.own.empty() && ids.foreign.empty())
+    throw RefusedParameters("neither a text \"sessionGUID\" nor \"foreignSessionGUID\"");
   return ids;
 }
 
@@ -68,9 +69,10 @@ pp::Var SetGUIDs(const InExperiment& in, const SessionGUIDs& ids) {
 
 // Such a count has a middle.
 auto OddCount(const char* key) {
-  return [read = Integer(key).AtLeast(1)](const pp::VarDictionary& params) {
-    const std::optional<int> count = read(params);
-    return count && *count % 2 != 0 ? count : std::nullopt;
+  return [key](const pp::VarDictionary& params) {
+    const int count = Integer(key).AtLeast(1)(params);
+    if (count % 2 == 0) throw RefusedParameters(std::string("\"") + key + "\" must be odd");
+    return count;
   };
 }
 
@@ -117,10 +119,11 @@ struct Freezing {
 };
 
 // One of the two must be right; the other one may then be anything.
-std::optional<Freezing> ReadFreezing(const pp::VarDictionary& params) {
+Freezing ReadFreezing(const pp::VarDictionary& params) {
   const pp::Var columnId = params.Get("udmId");
   const pp::Var freeze = params.Get("freeze");
-  if (!columnId.is_int() && !freeze.is_bool()) return std::nullopt;
+  if (!columnId.is_int() && !freeze.is_bool())
+    throw RefusedParameters("neither a whole number \"udmId\" nor a bool \"freeze\"");
   return Freezing{columnId.AsInt(), freeze.AsBool()};
 }
 

@@ -3,7 +3,6 @@
 #include "Node/MI_Devices.h"
 
 #include <algorithm>
-#include <optional>
 #include <string>
 #include <utility>
 #include <variant>
@@ -29,9 +28,9 @@ qor::DeviceManager& Manager() {
   return *qor::DeviceManager::Instance();
 }
 
-std::optional<IdOrAddress> ReadIdOrAddress(const pp::VarDictionary& params) {
-  if (const auto id = Integer("deviceId")(params)) return *id;
-  return Text("deviceId")(params);
+IdOrAddress ReadIdOrAddress(const pp::VarDictionary& params) {
+  if (const auto address = Text("deviceId").Find(params)) return *address;
+  return Integer("deviceId")(params);
 }
 
 // ---- finding
@@ -42,10 +41,8 @@ void Search(const InExperiment& in) {
 
 // Changes the list on the host's thread, so before "init" too. Reads as whether that was news.
 auto ChangeOfUsbList(bool (qor::USBDeviceList::*change)(qor::USBDeviceDesc)) {
-  return [change](const pp::VarDictionary& params) -> std::optional<bool> {
-    const auto description = Record<qor::USBDeviceDesc>()(params);
-    if (!description) return std::nullopt;
-    return (qor::USBDeviceList::Instance()->*change)(*description);
+  return [change](const pp::VarDictionary& params) {
+    return (qor::USBDeviceList::Instance()->*change)(Record<qor::USBDeviceDesc>()(params));
   };
 }
 
@@ -104,11 +101,12 @@ void WaitForSensor(const Reply& reply, const std::string& address, int channel) 
 
 // ---- setting up
 
-std::optional<int> ReadResolvedId(const pp::VarDictionary& params) {
-  const auto address = Text("deviceId")(params);
+int ReadResolvedId(const pp::VarDictionary& params) {
+  const auto address = Text("deviceId").Find(params);
   if (!address) return Integer("deviceId").NotEmpty()(params);
   const int id = Manager().GetIdForDevice(Manager().GetDeviceForAddress(*address));
-  return id != 0 ? std::optional(id) : std::nullopt;
+  if (id == 0) throw RefusedParameters("\"deviceId\" is no known device's address");
+  return id;
 }
 
 void EnableChannel(const InExperiment&, int deviceId, int channelId, bool enable) {
@@ -131,16 +129,14 @@ pp::Var SetRefreshRate(int milliseconds, const std::string& address) {
   return DoneOr(device != nullptr, "Device not found.");
 }
 
-std::optional<AttributeValues> ReadAttributes(const pp::VarDictionary& params) {
-  const auto attributes = Array("attributes")(params);
-  if (!attributes || attributes->GetLength() == 0) return std::nullopt;
+AttributeValues ReadAttributes(const pp::VarDictionary& params) {
+  const pp::VarArray attributes = Array("attributes")(params);
+  if (attributes.GetLength() == 0) throw RefusedParameters("\"attributes\" must not be empty");
   AttributeValues values;
-  for (const pp::Var& element : attributes->Elements()) {
+  for (const pp::Var& element : attributes.Elements()) {
     const pp::VarDictionary attribute(element);
-    const auto id = Integer("attribID", Strength::kNumbers)(attribute);
-    const auto value = Number("value")(attribute);
-    if (!id || !value) return std::nullopt;
-    values.emplace_back(*id, *value);
+    const int id = Integer("attribID", Strength::kNumbers)(attribute);
+    values.emplace_back(id, Number("value")(attribute));
   }
   return values;
 }
@@ -243,6 +239,6 @@ void Module_Instance::InitDeviceMethods(RPCMessageServer& server) {
   server.AddMethod(disconnect.Name(), [this, disconnect](const pp::VarDictionary& params, int id,
                                                          std::shared_ptr<qor::Experiment> in) {
     const Method::Work work = disconnect.Prepare(params, std::move(in));
-    return work && Answer(id, work, params.Get("deviceId").is_int());
+    return Answer(id, work, params.Get("deviceId").is_int());
   });
 }

@@ -1,7 +1,6 @@
 // The methods that set up simulated devices.
 
 #include <memory>
-#include <optional>
 #include <string>
 
 #include "Node/MI_Devices.h"
@@ -67,12 +66,12 @@ void DisableSensor(const InExperiment&) {
 
 // ---- the configurable devices
 
-std::optional<std::string> OrderCode(const pp::VarDictionary& params) {
+std::string OrderCode(const pp::VarDictionary& params) {
   return OrLog(Text("orderCode").NotEmpty(), "missing orderCode parameter")(params);
 }
 
 // Needed only where no id names the sensor.
-std::optional<std::string> SensorOrderCode(const pp::VarDictionary& params) {
+std::string SensorOrderCode(const pp::VarDictionary& params) {
   return params.Get("sensorId").AsInt() != 0 ? std::string() : OrderCode(params);
 }
 

@@ -94,13 +94,14 @@ void EnableAgeNotifications(const InExperiment& in, bool enabled) {
 // All parameters, when those with the given keys are texts.
 template <class... Keys>
 auto EverythingWithTexts(Keys... keys) {
-  return [keys...](const pp::VarDictionary& params) -> std::optional<pp::VarDictionary> {
+  return [keys...](const pp::VarDictionary& params) {
     // Looked at in place: a document's text is long.
-    const auto isText = [&](const char* key) {
+    for (const char* key : {keys...}) {
       const auto entry = params.Entries().find(key);
-      return entry != params.Entries().end() && entry->second.is_string();
-    };
-    return (isText(keys) && ...) ? std::optional(params) : std::nullopt;
+      if (entry == params.Entries().end() || !entry->second.is_string())
+        throw RefusedParameters(std::string("\"") + key + "\" must be a text");
+    }
+    return params;
   };
 }
 

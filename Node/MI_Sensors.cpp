@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <optional>
 #include <string>
 #include <vector>
 
@@ -23,23 +22,23 @@ Parameter<int> Id(const char* key) {
   return Integer(key, Strength::kNumbers);
 }
 
-std::optional<bool> Force(const pp::VarDictionary& params) {
-  const auto force = Boolean("force", Strength::kAnything)(params);
-  if (force) qor::Log("DataCollection: search-for-sensors, force %d", *force);
+bool Force(const pp::VarDictionary& params) {
+  const bool force = Boolean("force", Strength::kAnything)(params);
+  qor::Log("DataCollection: search-for-sensors, force %d", force);
   return force;
 }
 
-std::optional<bool> IgnoreSensors(const pp::VarDictionary& params) {
-  const auto ignore = Boolean("ignoreSensors", Strength::kAnything)(params);
-  if (ignore) qor::Log("DataCollection: ignore-sensors: %s", *ignore ? "TRUE" : "FALSE");
+bool IgnoreSensors(const pp::VarDictionary& params) {
+  const bool ignore = Boolean("ignoreSensors", Strength::kAnything)(params);
+  qor::Log("DataCollection: ignore-sensors: %s", ignore ? "TRUE" : "FALSE");
   return ignore;
 }
 
 // The whole doubles of a byte buffer.
 auto Doubles(const char* key) {
-  return [key](const pp::VarDictionary& params) -> std::optional<std::vector<double>> {
-    if (!params.Get(key).is_array_buffer()) return std::nullopt;
-    pp::VarArrayBuffer bytes(params.Get(key));
+  return [key](const pp::VarDictionary& params) {
+    pp::VarArrayBuffer bytes = Parameter<pp::VarArrayBuffer>(
+        key, "bytes, as {\"__array_buffer__\": [...]}", &pp::Var::is_array_buffer)(params);
     std::vector<double> values(bytes.ByteLength() / sizeof(double));
     if (!values.empty()) std::memcpy(values.data(), bytes.Map(), values.size() * sizeof(double));
     return values;
@@ -47,10 +46,11 @@ auto Doubles(const char* key) {
 }
 
 // As they came, because the answer repeats them.
-std::optional<pp::VarArray> Coefficients(const pp::VarDictionary& params) {
-  const auto array = Array("coeffs")(params);
-  return array && std::ranges::all_of(array->Elements(), &pp::Var::is_number) ? array
-                                                                              : std::nullopt;
+pp::VarArray Coefficients(const pp::VarDictionary& params) {
+  const pp::VarArray array = Array("coeffs")(params);
+  if (!std::ranges::all_of(array.Elements(), &pp::Var::is_number))
+    throw RefusedParameters("\"coeffs\" must be numbers");
+  return array;
 }
 
 // ---- work

@@ -25,9 +25,10 @@ pp::Var GetAge(const InExperiment& in) {
 
 // ---- blocks
 
-std::optional<qor::UdmBlockInfo> ReadBlock(const pp::VarDictionary& params) {
+qor::UdmBlockInfo ReadBlock(const pp::VarDictionary& params) {
   qor::UdmBlockInfo block;
-  if (!block.Assign(params)) return std::nullopt;
+  if (!block.Assign(params))
+    throw RefusedParameters("Missing `blockId` or `info` parameter in 'udm:set-block-info'");
   return block;
 }
 
@@ -200,16 +201,11 @@ Methods DocumentMethods() {
       {"udm:get-document-age", BeforeInit::kWorks, Takes(), GetAge},
       {"udm:get-block-ids", BeforeInit::kWorks, Takes(), GetBlockIds},
       {"udm:get-block-info", BeforeInit::kWorks,
-       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:get-block-info'",
-                   qor::LogLevel::kDebug)),
+       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:get-block-info'")),
        GetBlock},
-      {"udm:set-block-info", BeforeInit::kWorks,
-       Takes(OrLog(ReadBlock, "Missing `blockId` or `info` parameter in 'udm:set-block-info'",
-                   qor::LogLevel::kDebug)),
-       SetBlock},
+      {"udm:set-block-info", BeforeInit::kWorks, Takes(ReadBlock), SetBlock},
       {"udm:remove-block-info", BeforeInit::kWorks,
-       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:remove-block-info'",
-                   qor::LogLevel::kDebug)),
+       Takes(OrLog(Text("blockId"), "Missing `blockId` parameter in 'udm:remove-block-info'")),
        RemoveBlock},
 
       {"udm:add-meter", BeforeInit::kWorks, Takes(Everything), AddMeter},

@@ -13,27 +13,29 @@ namespace remote {
 namespace {
 
 template <class T>
-Parameter<T> Make(const char* key, typename Parameter<T>::Accepts sameType, Strength strength) {
-  if (strength == Strength::kAnything) return {key, nullptr};
-  return {key, strength == Strength::kNumbers ? &pp::Var::is_number : sameType};
+Parameter<T> Make(const char* key, const char* expected, typename Parameter<T>::Accepts sameType,
+                  Strength strength) {
+  if (strength == Strength::kAnything) return {key, "given", nullptr};
+  if (strength == Strength::kNumbers) return {key, "a number", &pp::Var::is_number};
+  return {key, expected, sameType};
 }
 
 }  // namespace
 
 Parameter<int> Integer(const char* key, Strength strength) {
-  return Make<int>(key, &pp::Var::is_int, strength);
+  return Make<int>(key, "a whole number", &pp::Var::is_int, strength);
 }
 
 Parameter<double> Number(const char* key, Strength strength) {
-  return Make<double>(key, &pp::Var::is_double, strength);
+  return Make<double>(key, "a number with a fraction", &pp::Var::is_double, strength);
 }
 
 Parameter<bool> Boolean(const char* key, Strength strength) {
-  return Make<bool>(key, &pp::Var::is_bool, strength);
+  return Make<bool>(key, "a bool", &pp::Var::is_bool, strength);
 }
 
 Parameter<std::string> Text(const char* key, Strength strength) {
-  return Make<std::string>(key, &pp::Var::is_string, strength);
+  return Make<std::string>(key, "a text", &pp::Var::is_string, strength);
 }
 
 void WarnOfPosition(const pp::VarDictionary& params, const char* method) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "src/host/Logger.h"
+#include "src/host/RPCMessageChannel.h"
 #include "src/host/Var.h"
 
 namespace qor {
@@ -34,7 +35,8 @@ class Udm;
 //    Takes(Integer("dataSetId"), Integer("row"), Integer("count"), Boolean("strikethrough")),
 //    StrikeRows},
 //
-// The parameters are read on the host's thread; one that can't be read refuses the request. The
+// The parameters are read on the host's thread; one that can't be read refuses the request, and the
+// log says which and why. The
 // function runs on the data-collection loop with values of its own. An exception that leaves it is
 // answered as an error with its text.
 //
@@ -54,15 +56,15 @@ enum class Strength {
   kAnything,  // a value of another type reads as 0, false or ""
 };
 
-// Reads the value of one key. Without a value there is no such key, or a value that isn't accepted:
-// as a method's parameter that refuses the request; who reads a longer record may go on instead.
+// Reads the value of one key.
 template <class T>
 class Parameter {
  public:
   using Accepts = bool (pp::Var::*)() const;
 
-  // Without `accepts` any value will do.
-  Parameter(const char* key, Accepts accepts) : mKey(key), mAccepts(accepts) {}
+  // `expected` says in words what `accepts` does. Without `accepts` any value will do.
+  Parameter(const char* key, const char* expected, Accepts accepts)
+      : mKey(key), mExpected(expected), mAccepts(accepts) {}
 
   // What is read instead of a missing value, or of one that isn't accepted.
   Parameter Or(T fallback) && {
@@ -79,7 +81,18 @@ class Parameter {
     return std::move(*this);
   }
 
-  std::optional<T> operator()(const pp::VarDictionary& params) const {
+  // Throws RefusedParameters when there is no such key, or a value that isn't accepted.
+  T operator()(const pp::VarDictionary& params) const {
+    if (std::optional<T> value = Find(params)) return *std::move(value);
+    std::string text = std::string("\"") + mKey + "\" must be " + mExpected;
+    if constexpr (std::is_arithmetic_v<T>)
+      if (mMinimum) text += ", at least " + std::to_string(*mMinimum);
+    if (mNotEmpty) text += std::is_arithmetic_v<T> ? ", not 0" : ", not empty";
+    throw RefusedParameters(text);
+  }
+
+  // For readers that can do without.
+  std::optional<T> Find(const pp::VarDictionary& params) const {
     std::optional<T> value = mFallback;
     const auto entry = params.Entries().find(mKey);
     if (entry != params.Entries().end() && (!mAccepts || (entry->second.*mAccepts)()))
@@ -106,6 +119,7 @@ class Parameter {
   }
 
   const char* mKey;
+  const char* mExpected;
   Accepts mAccepts;
   std::optional<T> mFallback;
   std::optional<T> mMinimum;
@@ -117,18 +131,18 @@ Parameter<double> Number(const char* key, Strength strength = Strength::kNumbers
 Parameter<bool> Boolean(const char* key, Strength strength = Strength::kSameType);
 Parameter<std::string> Text(const char* key, Strength strength = Strength::kSameType);
 inline Parameter<pp::VarArray> Array(const char* key) {
-  return {key, &pp::Var::is_array};
+  return {key, "an array", &pp::Var::is_array};
 }
 inline Parameter<pp::VarDictionary> Dictionary(const char* key) {
-  return {key, &pp::Var::is_dictionary};
+  return {key, "an object", &pp::Var::is_dictionary};
 }
 // A value of any type, as it came.
 inline Parameter<pp::Var> Any(const char* key) {
-  return {key, nullptr};
+  return {key, "given", nullptr};
 }
 
 // All parameters, for functions that hand them on.
-inline std::optional<pp::VarDictionary> Everything(const pp::VarDictionary& params) {
+inline pp::VarDictionary Everything(const pp::VarDictionary& params) {
   return params;
 }
 
@@ -136,12 +150,11 @@ inline std::optional<pp::VarDictionary> Everything(const pp::VarDictionary& para
 // constructor has against it goes to the log, not to the client.
 template <class T>
 auto Record(const char* key = nullptr) {
-  return [key](const pp::VarDictionary& params) -> std::optional<T> {
+  return [key](const pp::VarDictionary& params) {
     try {
       return T(key ? params.Get(key) : pp::Var(params));
     } catch (const std::invalid_argument& error) {
-      qor::Log(std::string(error.what()));
-      return std::nullopt;
+      throw RefusedParameters(error.what());
     }
   };
 }
@@ -155,21 +168,20 @@ auto Logged(const char* line, Reader reader) {
   };
 }
 
-// A parameter with a line for the log when it can't be read.
-template <class Reader>
-auto OrLog(Reader reader, const char* complaint, qor::LogLevel level = qor::LogLevel::kError) {
-  return [reader, complaint, level](const pp::VarDictionary& params) {
-    auto value = reader(params);
-    if (!value) qor::Log(level, "%s", complaint);
-    return value;
+// A parameter with a reason of its own for the log when it can't be read.
+template <class T>
+auto OrLog(Parameter<T> parameter, const char* reason) {
+  return [parameter, reason](const pp::VarDictionary& params) {
+    if (auto value = parameter.Find(params)) return *std::move(value);
+    throw RefusedParameters(reason);
   };
 }
 
 // Clients of old sent "position" with new and changed columns. It has no meaning any more.
 void WarnOfPosition(const pp::VarDictionary& params, const char* method);
 
-// A method's parameters. Beside the readers above, anything that makes a std::optional of the
-// request's dictionary will do, such as a function that reads a record; it logs what it misses. An
+// A method's parameters. Beside the readers above, any function of the request's dictionary will
+// do, such as one that reads a record; it throws RefusedParameters for what it misses. An
 // invalid_argument that leaves it refuses the request with its text.
 template <class... Readers>
 std::tuple<Readers...> Takes(Readers... readers) {
@@ -238,7 +250,8 @@ class Method {
                      const pp::VarDictionary& params, std::shared_ptr<qor::Experiment> experiment) {
           return std::apply(
               [&](const Readers&... readers) {
-                return Bind(function, std::move(experiment), std::tuple{readers(params)...});
+                return Bind(function, std::move(experiment),
+                            std::tuple<Value<Readers>...>{readers(params)...});
               },
               parameters);
         }) {}
@@ -248,14 +261,14 @@ class Method {
   bool IsInExperiment() const { return mInExperiment; }
   bool TakesNothing() const { return mTakesNothing; }
 
-  // Reads the parameters and returns the work, which throws nothing. Empty when they are refused.
+  // Reads the parameters, which may refuse them, and returns the work, which throws nothing.
   Work Prepare(const pp::VarDictionary& params, std::shared_ptr<qor::Experiment> experiment) const {
     return mPrepare(params, std::move(experiment));
   }
 
  private:
   template <class Reader>
-  using Value = typename std::invoke_result_t<Reader, const pp::VarDictionary&>::value_type;
+  using Value = std::invoke_result_t<Reader, const pp::VarDictionary&>;
 
   template <class Function, class... Readers>
   static constexpr bool kInExperiment =
@@ -264,20 +277,18 @@ class Method {
 
   template <class Function, class... Values>
   static Work Bind(const Function& function, std::shared_ptr<qor::Experiment> experiment,
-                   std::tuple<std::optional<Values>...> values) {
-    const auto areAllRead = [](const auto&... value) { return (value.has_value() && ...); };
-    if (!std::apply(areAllRead, values)) return {};
+                   std::tuple<Values...> values) {
     return [function, experiment = std::move(experiment),
             values = std::move(values)](const Reply& reply) mutable {
       Guard(reply, [&] {
         std::apply(
-            [&](std::optional<Values>&... value) {
+            [&](Values&... value) {
               if constexpr (std::is_invocable_v<Function, const InExperiment&, Values&...> ||
                             std::is_invocable_v<Function, const Reply&, const InExperiment&,
                                                 Values&...>)
-                Call(reply, function, InExperiment(experiment), *value...);
+                Call(reply, function, InExperiment(experiment), value...);
               else
-                Call(reply, function, *value...);
+                Call(reply, function, value...);
             },
             values);
       });

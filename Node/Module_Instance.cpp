@@ -150,7 +150,9 @@ void Module_Instance::HandleMessage(const pp::Var& message) {
   } else {
     LogToConsole(pp::PP_LOGLEVEL_WARNING,
                  "Received non-compliant JSON-RPC 2.0 message from client");
-    LogToConsole(pp::PP_LOGLEVEL_WARNING, body.DebugString());
+    pp::VarDictionary envelope;  // "params" may hold a whole document
+    for (const char* key : {"id", "jsonrpc", "method"}) envelope.Set(key, body.Get(key));
+    LogToConsole(pp::PP_LOGLEVEL_WARNING, envelope.DebugString());
   }
 }
 
@@ -197,9 +199,9 @@ void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods
     const auto handle = [this, method](const pp::VarDictionary& params, int id,
                                        std::shared_ptr<qor::Experiment> experiment) {
       const BeforeInit beforeInit = method.WhatBeforeInit();
-      if (beforeInit == BeforeInit::kRefuses && !*mInitialized) return false;
+      if (beforeInit == BeforeInit::kRefuses && !*mInitialized)
+        throw RefusedParameters("DataCollection not initialized");
       remote::Method::Work work = method.Prepare(params, std::move(experiment));
-      if (!work) return false;
       if (beforeInit == BeforeInit::kIgnores) {
         work = [initialized = mInitialized, work = std::move(work)](const remote::Reply& reply) {
           *initialized ? work(reply) : reply(pp::Var::kNull);

@@ -30,8 +30,8 @@ struct MIError {
 // copies its parameters on the host's thread and leaves the rest to a work function:
 //
 //   server.AddMethod("add-one", [this](const pp::VarDictionary& params, int id) {
-//     if (!params.Get("value").is_int()) return false;  // answers "Invalid Parameter(s)"
-//     return Answer(id, [value = params.Get("value").AsInt()] { return pp::Var(value + 1); });
+//     const int value = remote::Integer("value")(params);  // or answers "Invalid Parameter(s)"
+//     return Answer(id, [value] { return pp::Var(value + 1); });
 //   });
 class Module_Instance : public pp::Instance {
  public:

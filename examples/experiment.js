@@ -82,9 +82,11 @@ class Experiment {
       case 'sensor-property-change':
       case 'sensor-calibration-changed':
         return change(this.sensors.get(params.uniqueId), params);
-      case 'sensor-id-changed':
-        this.sensors.set(params.uniqueId, { ...this.sensors.get(params.oldId), ...params });
-        return this.sensors.delete(params.oldId);
+      case 'sensor-id-changed': {
+        const known = this.sensors.get(params.oldId);
+        this.sensors.delete(params.oldId);
+        return this.sensors.set(params.uniqueId, { ...known, ...params });
+      }
       case 'sensor-removed':
         return this.sensors.delete(params.uniqueId);
       case 'dw:session-started':

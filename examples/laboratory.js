@@ -25,8 +25,7 @@ class Laboratory extends EventEmitter {
       }
     });
     if (!process.env.NATIVE_MODULES_LOG_LEVEL) {
-      // Errors only. The newer device library reports its version as one.
-      lab.send('logging-set-config', { level: 1, domains: { RQ7IO: 0 } });
+      lab.send('logging-set-config', { level: 1 }); // errors only
     }
     await lab.call('init', {
       appInfo: { shortName, version: '7.0.0', platform: 'Linux' },

@@ -6,6 +6,7 @@
 #include <iterator>
 #include <stdexcept>
 #include <string_view>
+#include <type_traits>
 
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
@@ -69,13 +70,24 @@ const Name<Value>* Find(const Name<Value> (&names)[N], Value value) {
 }
 
 // The client's logs are searched for these numbers.
-[[noreturn]] void Refuse(const char* record, int number, const char* fault) {
+[[noreturn]] void Refuse(const char* record, int number, const std::string& fault) {
   throw std::invalid_argument(std::string(record) + ", " + std::to_string(number) + ": " + fault);
 }
 
 pp::VarDictionary RequireDictionary(const pp::Var& value, const char* record, int number) {
   if (!value.is_dictionary()) Refuse(record, number, "Input is not a dictionary");
   return pp::VarDictionary(value);
+}
+
+template <class Value>
+void Require(const pp::VarDictionary& dictionary, const std::string& key, Value& out,
+             const char* record, int number) {
+  if (GetDictValue(dictionary, key, out)) return;
+  const char* type = std::is_same_v<Value, bool>          ? "a bool"
+                     : std::is_arithmetic_v<Value>        ? "a number"
+                     : std::is_same_v<Value, std::string> ? "a text"
+                                                          : "an object";
+  Refuse(record, number, "Incomplete input: \"" + key + "\" must be " + type);
 }
 
 // Angular motion has no bar that passes a gate once, and so fewer settings.
@@ -167,14 +179,18 @@ TimeGraphParams::TimeGraphParams(const pp::Var& value) {
   GetDictValue(dictionary, "waitForArm", waitForArm);
 
   std::string unit;
-  if (!GetDictValue(dictionary, "delta", delta) ||
-      !GetDictValue(dictionary, "duration", duration) ||
-      !GetDictValue(dictionary, "continuous", continuous) ||
-      !GetDictValue(dictionary, "remoteLogging", remoteLogging) ||
-      !dictionary.Get("triggering").is_dictionary() || !GetDictValue(dictionary, "units", unit))
-    Refuse("TimeGraphParams", 108, "Incomplete input");
+  pp::VarDictionary trigger;
+  const auto require = [&](const char* key, auto& out) {
+    Require(dictionary, key, out, "TimeGraphParams", 108);
+  };
+  require("delta", delta);
+  require("duration", duration);
+  require("continuous", continuous);
+  require("remoteLogging", remoteLogging);
+  require("triggering", trigger);
+  require("units", unit);
   units = qor_udm_time_unit_from_string(unit.c_str());
-  triggering = CollectionTrigger(dictionary.Get("triggering"));
+  triggering = CollectionTrigger(trigger);
 }
 
 pp::VarDictionary TimeGraphParams::GetDictionary() const {
@@ -191,8 +207,7 @@ pp::VarDictionary TimeGraphParams::GetDictionary() const {
 EventsModeParams::EventsModeParams(const pp::Var& value) {
   const pp::VarDictionary dictionary = RequireDictionary(value, "EventsModeParams", 132);
   average = dictionary.Get("average").AsBool();
-  if (!GetDictValue(dictionary, "delta", delta))
-    Refuse("EventsModeParams", 151, "Incomplete input");
+  Require(dictionary, "delta", delta, "EventsModeParams", 151);
 }
 
 pp::VarDictionary EventsModeParams::GetDictionary() const {
@@ -204,8 +219,7 @@ pp::VarDictionary EventsModeParams::GetDictionary() const {
 
 DropCountingParams::DropCountingParams(const pp::Var& value) {
   const pp::VarDictionary dictionary = RequireDictionary(value, "DropCountingParams", 169);
-  if (!GetDictValue(dictionary, "delta", delta))
-    Refuse("DropCountingParams", 187, "Incomplete input");
+  Require(dictionary, "delta", delta, "DropCountingParams", 187);
 }
 
 pp::VarDictionary DropCountingParams::GetDictionary() const {

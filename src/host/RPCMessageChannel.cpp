@@ -65,14 +65,20 @@ void RPCMessageServer::ProcessRequest(RPCRequest& request) {
   const auto refuse = [&](RPCErrorCode code, const std::string& reason) {
     SendErrorResponse(id, code, reason + " [method:'" + name + "']");
   };
+  const auto refuseParameters = [&] {
+    refuse(RPCErrorCode::kInvalidParameters, to_string(RPCErrorCode::kInvalidParameters));
+  };
   const auto method = mMethods.find(name);
   if (method == mMethods.end()) {
     refuse(RPCErrorCode::kMethodNotFound, to_string(RPCErrorCode::kMethodNotFound));
     return;
   }
   try {
-    if (!method->second.Invoke(*this, request))
-      refuse(RPCErrorCode::kInvalidParameters, to_string(RPCErrorCode::kInvalidParameters));
+    if (!method->second.Invoke(*this, request)) refuseParameters();
+  } catch (const RefusedParameters& e) {
+    qor::Log(qor::LogLevel::kError, "Invalid Parameter(s) [method:'%s']: %s", name.c_str(),
+             e.what());
+    refuseParameters();
   } catch (const std::invalid_argument& e) {
     refuse(RPCErrorCode::kInvalidParameters, e.what());
   } catch (const std::exception& e) {

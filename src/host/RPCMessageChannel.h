@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <stdexcept>
 #include <string>
 #include <unordered_map>
 #include <variant>
@@ -19,9 +20,16 @@ class Experiment;
 
 class RPCMessageServer;
 
+// Thrown by a handler for parameters that are not acceptable. The client is only told that; the
+// text, which says what was expected, goes to the log.
+class RefusedParameters : public std::runtime_error {
+ public:
+  using std::runtime_error::runtime_error;
+};
+
 // One method's handler. It returns true when it takes charge of the answer, which it gives itself,
 // at once or later, and false when the parameters are not acceptable. It may also throw
-// std::invalid_argument, whose text then goes into the error reply.
+// RefusedParameters, or std::invalid_argument, whose text then goes into the error reply.
 class RPCMethodLambda {
  public:
   using Request = std::function<bool(RPCMessageServer&, RPCRequest&)>;

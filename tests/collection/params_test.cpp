@@ -41,13 +41,14 @@ TEST(CollectionParams, SayWhatIsWrong) {
   EXPECT_EQ(FaultOf<TimeGraphParams>("[1]"), "TimeGraphParams, 60: Input is not a dictionary");
   EXPECT_EQ(FaultOf<TimeGraphParams>(R"({"delta":1,"duration":1,"continuous":0,
                 "remoteLogging":false,"units":"s","triggering":{}})"),
-            "TimeGraphParams, 108: Incomplete input");
+            R"(TimeGraphParams, 108: Incomplete input: "continuous" must be a bool)");
   EXPECT_EQ(FaultOf<CollectionTrigger>(R"({"enabled":false,"threshold":"high"})"), "");
   EXPECT_EQ(FaultOf<CollectionTrigger>(R"({"enabled":"yes"})"),
             "CollectionTrigger, 129: Invalid triggering configuration");
   EXPECT_EQ(FaultOf<CollectionTrigger>(R"({"enabled":true,"threshold":1})"),
             "CollectionTrigger, 163: Incomplete triggering configuration");
-  EXPECT_EQ(FaultOf<EventsModeParams>("{}"), "EventsModeParams, 151: Incomplete input");
+  EXPECT_EQ(FaultOf<EventsModeParams>("{}"),
+            R"(EventsModeParams, 151: Incomplete input: "delta" must be a number)");
 }
 
 TEST(CollectionParams, PhotogateSettingsDependOnTheSubMode) {

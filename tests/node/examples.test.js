@@ -1,19 +1,19 @@
 'use strict';
 
-// The examples run, say what they should and log nothing; the documents quote them truly; and their
+// The examples run, say what they should and log only their own mistakes; the documents quote them truly; and their
 // client gives the module every tree that it asks for.
 
 process.env.QOR_NO_HARDWARE = '1';
 delete process.env.NATIVE_MODULES_LOG_LEVEL;
 
 const assert = require('node:assert/strict');
-const { execFile } = require('node:child_process');
+const { execFile, spawnSync } = require('node:child_process');
 const fs = require('node:fs');
 const path = require('node:path');
 const { describe, it, test } = require('node:test');
 const { promisify } = require('node:util');
 const { parse } = require('../../examples/formula');
-const { Laboratory } = require('../../examples/laboratory');
+const { Laboratory, asBytes } = require('../../examples/laboratory');
 
 const root = path.join(__dirname, '../..');
 
@@ -50,6 +50,11 @@ const SAYS = {
   ],
 };
 
+const LOGS = {
+  'tasks/errors.js':
+    `error[NM]: Invalid Parameter(s) [method:'update-column-values']: "values" must be an array\n`,
+};
+
 describe('an example', { concurrency: true }, () => {
   for (const [command, texts] of Object.entries(SAYS)) {
     it(command, async () => {
@@ -57,7 +62,7 @@ describe('an example', { concurrency: true }, () => {
         cwd: path.join(root, 'examples'),
         timeout: 120000,
       });
-      assert.equal(stderr, '');
+      assert.equal(stderr, LOGS[command] ?? '');
       assert.ok(!stdout.includes('\x1b'), 'no escape sequences into a pipe');
       for (const text of texts) assert.ok(stdout.includes(text), `"${text}" is not in\n${stdout}`);
     });
@@ -77,6 +82,17 @@ test('every snippet of JavaScript stands in the example that its fence names', (
   }
 });
 
+test("a mistake in a client's handler ends its process", () => {
+  const { status, stderr } = spawnSync(process.execPath, ['-e', `
+    require('./laboratory').Laboratory.start().then(async (lab) => {
+      lab.on('dw:data-set-added', () => { throw new Error('mine'); });
+      await lab.create();
+      await lab.until(() => false);
+    });`], { cwd: path.join(root, 'examples'), encoding: 'utf8', timeout: 120000 });
+  assert.equal(status, 1);
+  assert.match(stderr, /Error: mine\n +at Laboratory/);
+});
+
 const precision = { precision: 2, useSigFigs: false, useSciNotation: false };
 
 // An experiment whose X and Y begin with 3 and 4.
@@ -93,6 +109,43 @@ async function withTable(t) {
   };
   return { lab, experiment, add, first };
 }
+
+test("the client's copy follows its columns, and a gap is no 0", { timeout: 120000 }, async (t) => {
+  const { lab, experiment } = await withTable(t);
+  const [x, y] = ['X', 'Y'].map((name) => experiment.column(name));
+  const [xs, ys] = [[0, 1, 2, 3], [10, 12, null, 16]];
+  for (const [{ id }, values] of [[x, xs], [y, ys]])
+    await experiment.call('update-column-values', { id, values: [...values.entries()] });
+  await lab.until(() => y.values[3] === 16);
+  const fit = await lab.call('qora:compute-curve-fit', { type: 2, xVals: asBytes(x.values), yVals: asBytes(y.values) });
+  assert.deepEqual(fit.coefficients.map(Math.round), [2, 10]);
+
+  await experiment.call('change-column-properties', { id: x.id, color: '#ff0000' });
+  await experiment.call('change-column-data-type', { id: x.id, type: 'text' });
+  await experiment.call('strike-rows', { dataSetId: 0, row: 1, count: 1, strikethrough: true });
+  await experiment.call('sync');
+  assert.deepEqual([x.color, x.dataType, y.struckRows], ['rgba(255,0,0,1)', 'text', [1]]);
+
+  await experiment.call('create-new-dataset');
+  await experiment.call('remove-dataset', { datasetId: x.dataSetId });
+  assert.deepEqual([...experiment.columns.values()].map(({ dataSetId }) => dataSetId === x.dataSetId), [false, false]);
+});
+
+test("the client's copy follows a sensor into the next experiment", { timeout: 120000 }, async (t) => {
+  const lab = await Laboratory.start();
+  t.after(() => lab.close());
+  const first = await lab.create();
+  await first.call('create-user-manual-column', { name: 'N', unit: '', precision, automaticPrecision: true });
+  const ready = lab.next('sensor-ready');
+  await lab.call('init-soft2-device-interface');
+  await lab.call('add-soft2-device', { orderCode: 'HXL-TMP' });
+  await ready;
+  const second = await lab.create();
+  await lab.until(() => second.column('Temperature'));
+  const [id] = second.sensors.keys();
+  assert.equal(second.groups.get(second.column('Temperature').groupId).sensorId, id);
+  assert.notEqual(first.sensors.size, 0);
+});
 
 test('typed formulas mean what they say', { timeout: 120000 }, async (t) => {
   const { experiment, add, first } = await withTable(t);
