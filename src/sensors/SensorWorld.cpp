@@ -94,13 +94,18 @@ void SensorWorld::SetDelegate(uint32_t experimentId,
 }
 
 void SensorWorld::Tell(const char* operation, const DelegateCall& call) const {
-  Contained(operation, [&] {
-    const uint32_t id = DeviceHost::Get()->GetExperimentId();
-    MutexLock lock(mMutex);
-    const auto weak = mDelegates.at(id);
-    lock.Unlock();
-    if (const auto delegate = weak.lock()) call(*delegate);
-  });
+  uint32_t id = 0;
+  try {
+    id = DeviceHost::Get()->GetExperimentId();
+  } catch (const std::runtime_error& nobody) {
+    Log("%s: %s", operation, nobody.what());
+    return;
+  }
+  MutexLock lock(mMutex);
+  const auto found = mDelegates.find(id);
+  const auto delegate = found == mDelegates.end() ? nullptr : found->second.lock();
+  lock.Unlock();
+  if (delegate) Contained(operation, [&] { call(*delegate); });
 }
 
 void SensorWorld::DeviceAdded(std::shared_ptr<Device> device) {
