@@ -1,7 +1,8 @@
 'use strict';
 
 // Looks for real devices for some seconds (its argument; ten otherwise), connects those that it
-// finds and prints their readings.
+// finds and prints their readings. It finds none before their maker's numbers stand in
+// src/sdk_shared/Identifiers.h: those there are invented.
 
 const { Laboratory } = require('../laboratory');
 
@@ -26,6 +27,7 @@ async function main(seconds) {
   await new Promise((resolve) => setTimeout(resolve, 1000 * seconds));
   clearInterval(polling);
   console.log(`Sensors: ${experiment.sensors.size}`);
+  if (experiment.sensors.size === 0) console.log('Are their numbers in src/sdk_shared/Identifiers.h?');
   await lab.close();
 }
 
