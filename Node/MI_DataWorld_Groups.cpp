@@ -255,7 +255,7 @@ pp::Var UpdateGroup(const InExperiment& in, int groupId, const pp::VarDictionary
   };
   // Times are converted: a new label alone would make them wrong.
   const auto columnIds = group->GetColumnIds();
-  const auto unit = Text("units")(properties);
+  const auto unit = Text("units").Find(properties);
   if (unit && group->GetStoreType() == qor::StoreType::kTime && !columnIds.empty() &&
       !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
     return failed();
