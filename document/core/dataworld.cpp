@@ -36,7 +36,7 @@ constexpr Field kPoints[] = {
 bool qor_udm_dataworld_add(QorUdmDocumentId id, const _QorUdmDataWorldInfo* info) {
   const DocumentRef document = get_document(id);
   if (document == nullptr) return false;
-  qor::WriterLock lock(document->lock);
+  Change change(*document);
   if (document->data_world != nullptr) {
     UDM_LOG(kLogError, "%s already called on this document", __func__);
     return false;
@@ -57,7 +57,7 @@ bool qor_udm_dataworld_add(QorUdmDocumentId id, const _QorUdmDataWorldInfo* info
     xmlAddChild(document->root, element);
   }
   document->data_world = element;
-  document->has_hidden_change = true;
+  change.HideChange();
   return true;
 }
 

@@ -123,6 +123,7 @@ test('exports again only what has changed', async () => {
 test('says of everything that a user would lose that there is something to save', async () => {
   const { experimentId } = await importCsv('t,y\n0,1\n1,2\n');
   const edits = [
+    ['set-experiment-name', { name: 'Pendulum' }],
     ['set-notes-state', { text: 'Careful' }],
     ['add-graph', { experimentId }],
     ['add-manual-fit', { coefficients: [1] }],

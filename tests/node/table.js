@@ -140,6 +140,7 @@ class Application {
 class Table {
   dataSets = []; // their ids, oldest first
   groups = {}; // {id, name} by name
+  properties = {}; // of the groups, by id
   heard = []; // the names of all notifications
   #columns = new Map();
   #onNews = () => {};
@@ -243,6 +244,13 @@ class Table {
         for (const { id, dataSetId } of this.#columns.values())
           if (dataSetId === params.id) this.#columns.delete(id);
         break;
+      case 'dw:data-group-added':
+      case 'dw:data-group-properties-changed': {
+        // Who made it counts for formulas only, and not every document says it of typed columns.
+        const { experimentId, calcUserEditable, ...properties } = params;
+        this.properties[params.id] = properties;
+        break;
+      }
       case 'dw:data-column-added': {
         const { id, groupId, dataSetId, name, dataType, struckRows: struck } = params;
         if (this.groups[name]?.id !== groupId) this.groups[name] = { id: groupId, name };

@@ -18,7 +18,7 @@ const RUN_LENGTH = 4;
 
 // Functions that the plain evaluation knows, and others, which only fresh columns check.
 // Arguments: e any formula, c a column, o an offset, i 1 to 3, j 3 or 4, f a cut-off, k the
-// constant, s a summary.
+// constant, s the length of a typed column: results grow with the rows that a formula adds.
 const PLAIN = `+:ee -:ee *:ke /:ec rowNumber: sum:c value:oc delta:c smoothAve:c smoothAve:e mean:c
   mean:e median:e max:c numRows:c analysis:cij analysis:cij dataSets:c`;
 const OTHERS = `constant:ic constant:ei step:iicii stepColumnBased:ciiii timeDecayFilter:eci
@@ -82,7 +82,7 @@ class User {
       j: () => 3 + this.#below(2),
       f: () => 0.1,
       k: () => 'k',
-      s: () => ['numRows', argument.c()],
+      s: () => ['numRows', this.table.groups[this.#pick(TYPED)]],
     };
     return [name, ...[...kinds].map((kind) => argument[kind]())];
   }
@@ -268,6 +268,7 @@ class User {
     this.steps.push('save, close and reopen');
     const saved = await this.table.settled();
     const text = await this.table.export();
+    const { properties } = this.table;
     await this.table.do('experiment-closing');
     this.table = await this.application.openTable(text);
     assert.deepEqual(await this.table.settled(), saved);
@@ -278,6 +279,8 @@ class User {
       // Documents know no rows but those that have cells.
       this.typed[at].rows = Math.max(...columns.map(({ cells }) => cells.length));
     }
+    for (const { id } of this.#groups())
+      assert.deepEqual(this.table.properties[id], properties[id]);
   }
 
   async #compareWithFreshColumns() {
