@@ -169,8 +169,9 @@ void DeviceControl::RemoveDevice(std::shared_ptr<Device> device) {
     const bool isDisconnected = DisconnectDevice(device);
     Log("Device Disconnected: %s [%s]", OkOrFailed(isDisconnected), toString(*device).c_str());
   } else if (device->GetState() != DeviceState::DISCONNECTED) {
-    // An earlier experiment has connected it, or it is still connecting, which may last.
-    device->BeginDisconnecting([device] {});
+    // An earlier experiment has connected it, or it is still connecting. On the radio that may
+    // last; a USB device ends at once, and must be closed before it can be opened again.
+    IsOnUsb(*device) ? device->Disconnect(true) : device->BeginDisconnecting([device] {});
   }
   std::erase_if(mDevices, [&](const KnownDevice& known) { return known.device == device; });
   if (mDeviceAutoConnect) QueueReconfigureDevices();
@@ -421,15 +422,7 @@ void DeviceControl::DisconnectAfterError(std::shared_ptr<Device> device) {
     return;
   }
   SearchForDevices();  // a plug that was pulled may look the same
-  if (IsLost(device) || !IsActive(device)) return;
-  const auto rescue = Continuation([device](DeviceControl* self) {
-    if (self && self->IsActive(device)) self->Rescue(device);
-  });
-  if (!device->BeginDisconnecting(rescue)) rescue();
-}
-
-void DeviceControl::Rescue(const std::shared_ptr<Device>& device) {
-  FinishDisconnecting(device);
+  if (IsLost(device) || !DisconnectDevice(device)) return;
   // One that fails again and again must not keep everybody waiting while it connects.
   constexpr double kRestSeconds = 30;
   Deadline& nextRescue = Know(device).nextRescue;

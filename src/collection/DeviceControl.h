@@ -92,7 +92,7 @@ class DeviceControl : public ClientReports,
   void ConnectBluetoothDevice(const std::string& address, WhenDone whenDone);
   void DisconnectDevice(int deviceId, WhenDone whenDone);
   void DisconnectDevice(const std::string& address, WhenDone whenDone);
-  // For a device that is gone; the loop waits.
+  // For a USB device that is gone or has failed, which doesn't take long: the loop waits.
   bool DisconnectDevice(std::shared_ptr<Device> device);
 
   // Tell the client.
@@ -222,7 +222,6 @@ class DeviceControl : public ClientReports,
   void AddDevice(std::shared_ptr<Device> device);
   void RemoveDevice(std::shared_ptr<Device> device);
   void DisconnectAfterError(std::shared_ptr<Device> device);
-  void Rescue(const std::shared_ptr<Device>& device);
   void ReportEnumeration(std::shared_ptr<Device> device);
   // Null for an unknown device.
   const KnownDevice* Find(const std::shared_ptr<Device>& device) const;
