@@ -103,12 +103,21 @@ pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
   return Module_Instance::ErrorVar(error);
 }
 
-void Stop(const InExperiment& in, const pp::VarDictionary&) {
+void Stop(const Reply& reply, const InExperiment& in, const pp::VarDictionary&) {
   Log("Stopping Measurements...");
   in.Controller().StopCollection();
-  // Formulas lag behind their inputs. With the answer the client has the run's final table.
-  in.dataWorld.FinishCalculations();
-  in.Controller().FlushRows();
+  // A device that records a fast run hands over first what it has.
+  const auto isOver = [experiment = in.experiment] {
+    const auto controller = experiment->GetController();
+    return !controller || !controller->GetDataCollection().IsEnding();
+  };
+  GuardWhen(reply, isOver, [reply, experiment = in.experiment] {
+    // Formulas lag behind their inputs. With the answer the client has the run's final table.
+    const InExperiment in(experiment);
+    in.dataWorld.FinishCalculations();
+    if (in.controller) in.controller->FlushRows();
+    reply(pp::Var::kNull);
+  });
 }
 
 // On the host's thread: the moment that the user means must not wait for the loop.

@@ -77,26 +77,18 @@ void Disconnect(const Reply& reply, const InExperiment& in, const IdOrAddress& d
   std::visit([&](const auto& key) { in.Controller().DisconnectDevice(key, tell); }, device);
 }
 
-// Looks ten times a second, and the loop works on in between.
-void LookForSensor(const Reply& reply, const std::string& address, int channel,
-                   qor::Deadline giveUp) {
-  constexpr uint64_t kPauseMs = 100;
-  const auto found = Manager().HasChildSensor(address, channel);
-  const auto answer = [=] { reply(DoneOr(found.value_or(false), "Failed to wait for sensor.")); };
-  const auto loop = pp::MessageLoop::GetCurrent();
-  if (found == true) {
-    loop.PostWork(answer, kPauseMs);  // it is attached before it is announced
-  } else if (found == false || giveUp.HasPassed()) {
-    answer();
-  } else {
-    loop.PostWork([=] { Guard(reply, [&] { LookForSensor(reply, address, channel, giveUp); }); },
-                  kPauseMs);
-  }
-}
-
 void WaitForSensor(const Reply& reply, const std::string& address, int channel) {
   constexpr double kPatience = 10;
-  LookForSensor(reply, address, channel, qor::Deadline::In(kPatience));
+  constexpr uint64_t kAnnouncementMs = 100;  // it is attached before it is announced
+  const auto find = [=] { return Manager().HasChildSensor(address, channel); };
+  const auto isKnown = [find, giveUp = qor::Deadline::In(kPatience)] {
+    return find().has_value() || giveUp.HasPassed();
+  };
+  GuardWhen(reply, isKnown, [=] {
+    const bool isFound = find().value_or(false);
+    const auto answer = [=] { reply(DoneOr(isFound, "Failed to wait for sensor.")); };
+    pp::MessageLoop::GetCurrent().PostWork(answer, isFound ? kAnnouncementMs : 0);
+  });
 }
 
 // ---- setting up

@@ -7,6 +7,7 @@
 #include "src/experiment/DHelper.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
+#include "src/host/MessageLoop.h"
 
 namespace remote {
 
@@ -69,6 +70,15 @@ void Guard(const Reply& reply, const std::function<void()>& work) {
   }
   qor::Log(qor::LogLevel::kError, "The work of a request failed: %s", text.c_str());
   reply(Module_Instance::ErrorVar(text));
+}
+
+void GuardWhen(const Reply& reply, const std::function<bool()>& isTime,
+               const std::function<void()>& work) {
+  constexpr uint64_t kPauseMs = 100;
+  Guard(reply, [&] {
+    if (isTime()) return work();
+    pp::MessageLoop::GetCurrent().PostWork([=] { GuardWhen(reply, isTime, work); }, kPauseMs);
+  });
 }
 
 }  // namespace remote

@@ -220,6 +220,10 @@ inline std::function<void(bool done)> ReplyDoneOr(const Reply& reply, const std:
 // Does the work, and makes an error answer of whatever leaves it. Methods are called this way; who
 // goes on elsewhere uses it there.
 void Guard(const Reply& reply, const std::function<void()>& work);
+// The same for work that has to wait: does it on this loop as soon as `isTime`. That is asked ten
+// times a second, and the loop does other work in between.
+void GuardWhen(const Reply& reply, const std::function<bool()>& isTime,
+               const std::function<void()>& work);
 
 // ---- the table
 

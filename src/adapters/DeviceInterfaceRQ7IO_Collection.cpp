@@ -89,6 +89,7 @@ bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
     return device->LogsOffline() ? device->StartOfflineCollection() : StartFiniteLogging(*device);
   }
   if (!StartMeasurements(*device, ChannelsToStart(*device, liveReadouts))) return false;
+  device->BeginRecording();
   // A trigger may take its time.
   device->ExpectSamples(params.trigger.enabled ? INFINITY : params.duration);
   return true;

@@ -173,13 +173,22 @@ bool DeviceInterfaceRQ7IO::EraseFiniteRun(DeviceRQ7IO& device) {
 // ---- a fast run, which is read as soon as it is recorded
 
 bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
+  if (device.MustEndRecording()) {
+    device.Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS);
+    device.ExpectSamples();
+  }
   RQ7IOFiniteStatus status;
   if (!device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, {}, BytesOf(status))) return true;
   if (status.state != RQ7IOFiniteStatus::kCollectingRemotely &&
       status.state != RQ7IOFiniteStatus::kDataAvailable) {
+    // One that keeps no part of a run has nothing to hand over.
+    const bool isOver = status.state != RQ7IOFiniteStatus::kCollecting;
+    if (device.HasEndedRecording() && isOver) device.LimitRun(0);
     return false;
   }
   device.CacheFiniteStatus(status);
+  const uint32_t kept = status.preTriggerCount + status.measurements;
+  if (kept > 0 || device.HasEndedRecording()) device.LimitRun(kept);
   const RQ7IORetrieval all;
   if (!device.Ask(RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL, BytesOf(all))) return false;
   device.UpdateFiniteCollectionStatus(Finite::FINITE_RETRIEVING);

@@ -192,7 +192,24 @@ void DeviceRQ7IO::ExpectSamples(double seconds) {
   mSamplesDue = Deadline::In(seconds + kLongestSilence);
 }
 
-bool DeviceRQ7IO::IsMissingSamples() const {
+bool DeviceRQ7IO::EndRecording() {
+  if (!IsConnected() || !IsRecordingFiniteRun()) return false;
+  Recording from = Recording::kGoesOn;
+  mRecording.compare_exchange_strong(from, Recording::kIsToEnd);
+  return OwesSamples() && !mSamplesDue.load().HasPassed();
+}
+
+bool DeviceRQ7IO::MustEndRecording() {
+  Recording from = Recording::kIsToEnd;
+  return mRecording.compare_exchange_strong(from, Recording::kEnded);
+}
+
+void DeviceRQ7IO::LimitRun(uint32_t samples) {
+  MutexLock lock(mCacheMutex);
+  mFiniteParams.samples = std::min(mFiniteParams.samples.Get(), samples);
+}
+
+bool DeviceRQ7IO::OwesSamples() const {
   MutexLock lock(mCacheMutex);
   const RQ7IOFiniteParams run = mFiniteParams;
   lock.Unlock();
@@ -200,7 +217,7 @@ bool DeviceRQ7IO::IsMissingSamples() const {
     return (channel->GetChannelMask() & run.channelMask) &&
            static_cast<uint32_t>(channel->GetSampleCount()) < run.samples;
   };
-  return mSamplesDue.HasPassed() && std::ranges::any_of(GetChildren(), isIncomplete);
+  return std::ranges::any_of(GetChildren(), isIncomplete);
 }
 
 }  // namespace qor

@@ -92,10 +92,22 @@ class DeviceRQ7IO final : public Device {
   void ResetLoggedMeasurementCount() EXCLUDES(mCacheMutex);
   // For a new connection: a device that was sent away to log has come back.
   void EndRemoteFiniteCollection();
-  // For the device's thread, while a fast run is recorded and read: the next samples should come
-  // within that many seconds, and a few more; and whether the device still owes some.
+  bool EndRecording() override EXCLUDES(mCacheMutex);
+
+  // ---- for the device's thread, while a fast run is recorded and read
+
+  void BeginRecording() { mRecording = Recording::kGoesOn; }
+  // Answers once that the device is to end it.
+  bool MustEndRecording();
+  bool HasEndedRecording() const { return mRecording == Recording::kEnded; }
+  // How many samples there are, if that is less than there should be.
+  void LimitRun(uint32_t samples) EXCLUDES(mCacheMutex);
+  // The next samples should come within that many seconds, and a few more.
   void ExpectSamples(double seconds = 0);
-  bool IsMissingSamples() const EXCLUDES(mCacheMutex);
+  // Whether the device still owes some, and nothing has come for too long.
+  bool IsMissingSamples() const EXCLUDES(mCacheMutex) {
+    return OwesSamples() && mSamplesDue.load().HasPassed();
+  }
 
   // ---- offline logging: what is known of it
 
@@ -144,6 +156,10 @@ class DeviceRQ7IO final : public Device {
   bool RetrieveOfflineData(int run, bool deleteAfter);
 
  private:
+  enum class Recording { kGoesOn, kIsToEnd, kEnded };
+
+  bool OwesSamples() const EXCLUDES(mCacheMutex);
+
   void HandleNotification(std::span<const uint8_t> payload);
   void HandleOfflineNotification(std::span<const uint8_t> record);
 
@@ -182,7 +198,8 @@ class DeviceRQ7IO final : public Device {
   std::atomic<bool> mIsRunRetrieved{false};
   std::atomic<bool> mIsRunInTheWay{false};
 
-  Deadline mSamplesDue = Deadline::In(0);
+  std::atomic<Recording> mRecording{Recording::kGoesOn};
+  std::atomic<Deadline> mSamplesDue{Deadline::At(0)};
 
   mutable Mutex mMapMutex;
   std::string mMapText GUARDED_BY(mMapMutex);

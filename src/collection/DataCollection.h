@@ -86,7 +86,7 @@ class DataCollection {
   bool Start();
 
   // StopLocalRun; without a local run, ends the logging of all devices. Whether there was something
-  // to stop. The delegate has heard of the end of a run that was started here.
+  // to stop. The delegate has heard of the end of a run that was started here, unless IsEnding.
   bool Stop();
 
   // Ends the local run and waits for its thread. True also for a run that has ended by itself and
@@ -96,6 +96,8 @@ class DataCollection {
 
   // Whether a local run is going on. Any thread.
   bool IsRunning() const { return mRunning; }
+  // Whether it was stopped and goes on until a device has handed over what it has recorded.
+  bool IsEnding() const { return mIsEnding; }
 
   // Whether devices log a run that was started here. It ends for the client when none of them logs
   // any more: it is complete or stopped, or has gone away with its device.
@@ -165,6 +167,7 @@ class DataCollection {
 
   std::thread mThread;  // joinable from a start until the run was stopped on the loop
   std::atomic<bool> mRunning{false};
+  std::atomic<bool> mIsEnding{false};
   bool mLogging = false;
 
   // Start waits here for the thread's word, and the thread between two passes.

@@ -60,6 +60,7 @@ bool DataCollection::Start() {
 
   MutexLock lock(mWakeMutex);
   mThreadStartOk.reset();
+  mIsEnding = false;
   mThread = std::thread([this] { CollectionThreadFunc(); });
   mRunning = true;
   while (!mThreadStartOk) mWake.Wait(lock);
@@ -70,6 +71,10 @@ bool DataCollection::Start() {
 }
 
 bool DataCollection::Stop() {
+  if (mRunning && SensorWorld::Instance()->EndRecording()) {
+    mIsEnding = true;
+    return true;
+  }
   if (StopLocalRun()) return true;
   const bool stopped = SensorWorld::Instance()->StopRemoteCollection();
   return EndLoggedRunIfOver() || stopped;
@@ -173,6 +178,7 @@ void DataCollection::RunPass(Run& run) {
       break;
   }
   delegate->FlushUpdateCaches();
+  if (mIsEnding && !SensorWorld::Instance()->EndRecording()) AskRunToEnd();
 }
 
 void DataCollection::EndRun(Run& run) {
@@ -190,6 +196,7 @@ void DataCollection::EndRun(Run& run) {
   });
   for (const auto& sensor : GetSensors()) sensor->GetBackBuffer().Clear();
   Contained(kThreadName, [&] { delegate->OnCollectionEnded(); });
+  mIsEnding = false;
   Log("Exiting Data Collection Thread");
 }
 

@@ -33,6 +33,9 @@ class FiniteCollectable {
     return status == FiniteCollectionStatus::FINITE_COLLECTING ||
            status == FiniteCollectionStatus::FINITE_RETRIEVING;
   }
+  // Has the device end the present run now, if it records that, and hand over what it has. Answers
+  // whether some of it is still to come.
+  virtual bool EndRecording() { return false; }
   // Only the first call counts; the others answer false.
   bool EnableFiniteCollections(bool supported);
   bool UpdateFiniteCollectionStatus(FiniteCollectionStatus to);

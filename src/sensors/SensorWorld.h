@@ -158,6 +158,9 @@ class SensorWorld final : public SensorDelegate {
 
   // All devices start, or none.
   bool StartCollection();
+  // Has the devices that record the run by themselves end it now. Answers whether one of them still
+  // has measurements to hand over. Any thread.
+  bool EndRecording();
   // True when all stopped.
   bool StopCollection();
 

@@ -113,6 +113,12 @@ bool SensorWorld::StartCollection() {
   return false;
 }
 
+bool SensorWorld::EndRecording() {
+  bool isHandingOver = false;
+  for (const auto& device : GetCollectionDevices()) isHandingOver |= device->EndRecording();
+  return isHandingOver;
+}
+
 bool SensorWorld::StopCollection() {
   Log("SensorWorld::StopCollection - Stopping Collection");
   return AskAll(TakeCollectionDevices(), &Device::StopCollection);

@@ -207,6 +207,42 @@ TEST_F(HandOvers, LastAsLongAsSamplesCome) {
   EXPECT_THAT(session.Heard("device-error"), IsEmpty());
 }
 
+TEST_F(HandOvers, GoOnAfterAStopWithoutKeepingOthersWaiting) {
+  Record();
+  HandOver(0);
+  const int stop = session.Send("stop-measurements");
+  session.Call("get-hxl-device-sources");
+  EXPECT_EQ(session.CountAnswers(stop), 0);
+  EXPECT_THAT(session.Heard("collection-ended"), IsEmpty());
+  for (size_t share = 1; share < 4; ++share) HandOver(share);
+  session.Sync();
+  EXPECT_EQ(session.CountAnswers(stop), 1);
+  EXPECT_THAT(session.Heard("collection-ended"), SizeIs(1));
+  ExpectRun(1001, 0, 0.001);
+}
+
+TEST_F(FiniteRuns, StoppedEarlyGiveWhatTheDeviceHasKept) {
+  for (const auto& [after, kept] : {std::pair(kDone, 400u), std::pair(kIdle, 0u)}) {
+    SCOPED_TRACE(kept);
+    runsTo = kCollecting;
+    firmware->On(0x19, [this, after, kept](const Bytes&) {
+      if (state == kCollecting) {
+        samples = kept;
+        state = after;
+      }
+      return Reply{};
+    });
+    Plug();
+    session.Call("create-new-dataset");
+    session.SetTimes(0.001, 1);
+    session.Call("start-measurements");
+    session.Stop();
+    EXPECT_EQ(session.Values("Pull"), Ramp(kept, 2, 2));
+    EXPECT_THAT(session.Heard("device-error"), IsEmpty());
+    Unplug();
+  }
+}
+
 TEST_F(HandOvers, EndWithAnErrorWhenTheyStandStill) {
   Record();
   HandOver(0);
