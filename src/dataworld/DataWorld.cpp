@@ -238,15 +238,18 @@ DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
     default:
       break;
   }
+  // Documents keep no columns of a function model: runs go on into the data set that was the
+  // latest.
+  const bool isLatest = plan.type != kQorUdmDatasetCurveFitFunctions;
   if (plan.source && !(plan.foreignId && session == kQorUdmSessionDataSharing)) {
     LogCreation(": cloned");
     return {.dataSet = plan.source->Clone(plan.dataSetId, plan.context),
-            .isLatest = true,
+            .isLatest = isLatest,
             .hasColumns = true};
   }
   LogCreation(": fresh");
   return {.dataSet = std::make_shared<StoreCollection>(*this, plan.dataSetId, plan.context),
-          .isLatest = true};
+          .isLatest = isLatest};
 }
 
 bool DataWorld::RemoveDataSet(uint32_t dataSetId) {
@@ -278,6 +281,9 @@ bool DataWorld::RemoveOrClearStoreCollection(uint32_t dataSetId) {
     }
     KeepSensorsBound(*dataSet);
     done = RemoveDataSet(dataSet->GetId());
+    for (const auto& store : dataSet->GetStores())
+      if (store->GetGroup() && store->GetGroup()->GetColumnIds().empty())
+        RemoveColumnGroupInternal(store->GetGroupId());
     CheckDataSetsCalcColumns();
   }
   Log("************** REMOVE STORE COLLECTION: Done");

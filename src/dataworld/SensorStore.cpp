@@ -26,7 +26,8 @@ double ValueOf(const Data& data) {
     sum += y;
     ++count;
   }
-  return count ? sum / count : 0.0;
+  // 0 would be a plausible absorbance.
+  return count ? sum / count : std::nan("");
 }
 
 SensorStore::SensorStore(StoreCollection& dataSet, uint32_t columnId,

@@ -212,6 +212,11 @@ class StoreCollection : public DataStoreDelegate,
 
   // ---- rows that arrive
 
+  // The rows that sensors or events have filled. What users typed beside them doesn't count.
+  uint32_t CountFilledRows() const;
+  // Before a run by time: its rows follow those that events have made.
+  void BeginTimesBehindFilledRows();
+
   // Puts a measurement into the row of its time, which is made when it is new.
   void AddSensorTimedData(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data,
                           int& row);
@@ -376,6 +381,11 @@ class StoreCollection : public DataStoreDelegate,
 
   void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
   bool AddManualCopy(const DataGroup& group);
+
+  std::shared_ptr<DataGroup> FindTimeGroup() const;
+  void ReplaceWavelengths(const ColumnIndex& index,
+                          const std::shared_ptr<WavelengthStore>& wavelengths,
+                          std::vector<double> axis);
 
   void CountNewRow(const ColumnIndex& index, int row, bool moved);
   void RecomputeMovedRows(const ColumnIndex& index, uint32_t firstRow);

@@ -27,6 +27,11 @@ bool CallsFunction(const Expression& expression, const char* text) {
   return found;
 }
 
+// Such as "Absorbance @ 525 nm".
+bool NamesWavelength(const std::string& name) {
+  return name.ends_with(" nm") && name.find(" @ ") != std::string::npos;
+}
+
 }  // namespace
 
 // ---- noting changes: any thread
@@ -293,7 +298,9 @@ void StoreCollection::ResetSelectedWavelength() const {
     if (!sensor || !sensor->IsSpectrumDataMode()) continue;
     sensor->SetSelectedWavelength(0.0);
     const auto conversion = sensor->GetActiveConversion();
-    if (group && conversion) group->SetName(conversion->GetColumnName(), false, false);
+    // Any other name is the user's own.
+    if (group && conversion && NamesWavelength(group->GetParams()->name))
+      group->SetName(conversion->GetColumnName(), false, false);
   }
 }
 

@@ -432,6 +432,16 @@ std::shared_ptr<DataStore> StoreCollection::CreateStore(const pp::VarDictionary&
   return store;
 }
 
+// That of the other runs, so that they share their x axis; null when there is none to join.
+std::shared_ptr<DataGroup> StoreCollection::FindTimeGroup() const {
+  for (const auto& other : World().GetStoreCollections()) {
+    const auto times = other->GetKind() == kRegular ? other->GetTimeStore() : nullptr;
+    if (!times || std::dynamic_pointer_cast<OffsetTimeStore>(times)) continue;
+    if (times->GetGroup() && !GetDataStoreByGroupId(times->GetGroupId())) return times->GetGroup();
+  }
+  return nullptr;
+}
+
 std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdmTimeUnit unit,
                                                             uint32_t preallocateRows,
                                                             StoreType type) {
@@ -444,8 +454,10 @@ std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdm
   params.precision.precision = 3;
   if (const std::string name = TimeStore::UnitName(unit); !name.empty()) params.units = name;
 
-  auto store = std::dynamic_pointer_cast<TimeStore>(
-      MakeStore(0, type, params, nullptr, 0, GetColumnIdAtPosition(0), true));
+  const auto group = type == StoreType::kTime ? FindTimeGroup() : nullptr;
+  if (group) params = *group->GetParams();
+  auto store = std::dynamic_pointer_cast<TimeStore>(MakeStore(
+      group ? group->GetGroupId() : 0, type, params, nullptr, 0, GetColumnIdAtPosition(0), true));
   if (!store) return Failed(__func__);
   store->Preallocate(preallocateRows, false);
   if (!store->GetGroup()) return store;

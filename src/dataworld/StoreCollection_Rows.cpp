@@ -24,6 +24,8 @@ namespace {
 
 constexpr double kNaN = std::numeric_limits<double>::quiet_NaN();
 
+constexpr double kSameWavelength = 1e-6;  // in nm: documents round
+
 bool IsManual(const DataStore& store) {
   return dynamic_cast<const ManualStore*>(&store);
 }
@@ -62,6 +64,23 @@ void StoreCollection::ReportRows(const std::shared_ptr<DataStore>& store, uint32
 }
 
 // ---- measurements
+
+uint32_t StoreCollection::CountFilledRows() const {
+  uint32_t count = 0;
+  for (const auto index = GetIndex(); const auto& store : index->GetStores())
+    if (std::dynamic_pointer_cast<SensorStore>(store) ||
+        std::dynamic_pointer_cast<EventStore>(store))
+      count = std::max(count, store->GetCount());
+  return count;
+}
+
+void StoreCollection::BeginTimesBehindFilledRows() {
+  const auto times = GetTimeStore();
+  const uint32_t count = times ? times->GetCount() : 0;
+  const uint32_t filled = CountFilledRows();
+  if (times && count < filled)
+    times->InsertValues(std::vector<double>(filled - count, kNaN), count);
+}
 
 bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
                                   const std::shared_ptr<Data>& data, bool full, int& row) {
@@ -160,9 +179,8 @@ bool StoreCollection::AppendVolumeData(const std::shared_ptr<Sensor>& dropSensor
                                        const Companions& companions) {
   const auto dropStore = GetSensorStore(*dropSensor);
   if (!dropStore) return false;
-  const uint32_t cells = dropStore->GetCount();
-  const uint32_t row = dropStore->AddValue(ValueOf(*data));
-  if (dropStore->GetCount() == cells) return false;  // refused: row 0 is another drop's
+  const uint32_t row = CountFilledRows();
+  if (!dropStore->SetData(row, data)) return false;
   RaiseRowCount(row + 1);
   ReportRows(dropStore, row, 1, true);
   return SetCompanions(row, companions);
@@ -185,31 +203,55 @@ bool StoreCollection::SetCompanions(uint32_t row, const Companions& companions) 
 
 void StoreCollection::AddFullSpectrumData(const std::shared_ptr<Sensor>& sensor,
                                           const std::shared_ptr<Data>& data) {
+  const auto index = GetIndex();
   const auto wavelengths = GetWavelengthStore();
   const auto sensorStore = GetSensorStore(*sensor);
   if (!wavelengths || !sensorStore) {
     Log("%s: missing required stores", __func__);
     return;
   }
-  if (data->points.empty()) return;  // it would count as the one that brings the wavelengths
+  if (data->points.empty()) return;
   std::vector<double> x, y;
   for (const auto& point : data->points) {
     x.push_back(point.first);
     y.push_back(point.second);
   }
-  const auto count = static_cast<uint32_t>(x.size());
-  if (!wavelengths->AreWavelengthsSet()) {
-    if (wavelengths->SetWavelengths(x.data(), count)) {
-      SetRowCount(count);
-      ReportRows(wavelengths, 0, count, true);
-    } else {
-      Log("Failed to bulk store wavelengths");
-    }
-  }
+  RaiseRowCount(static_cast<uint32_t>(x.size()));
+  ReplaceWavelengths(*index, wavelengths, std::move(x));
+  // One that is shorter leaves nothing of the one before.
+  y.resize(std::max<size_t>(y.size(), sensorStore->GetCount()), kNaN);
+  const auto count = static_cast<uint32_t>(y.size());
   if (sensorStore->SetData(0, y.data(), count)) {
     ReportRows(sensorStore, 0, count, true);
   } else {
     Log("Failed to bulk insert sensor data");
+  }
+}
+
+// Where the axis changes, the spectra that are there would stand at wrong wavelengths.
+void StoreCollection::ReplaceWavelengths(const ColumnIndex& index,
+                                         const std::shared_ptr<WavelengthStore>& wavelengths,
+                                         std::vector<double> axis) {
+  axis.resize(std::max<size_t>(axis.size(), wavelengths->GetCount()), kNaN);
+  std::vector<double> present(axis.size());
+  wavelengths->ReadValues(0, present, false);
+  const auto isSame = [](double a, double b) {
+    return std::abs(a - b) < kSameWavelength || (std::isnan(a) && std::isnan(b));
+  };
+  if (std::ranges::equal(axis, present, isSame)) return;
+
+  const auto count = static_cast<uint32_t>(axis.size());
+  if (!wavelengths->SetWavelengths(axis.data(), count)) {
+    Log("Failed to bulk store wavelengths");
+    return;
+  }
+  ReportRows(wavelengths, 0, count, true);
+  for (const auto& store : index.GetStores()) {
+    const auto spectrum = std::dynamic_pointer_cast<SensorStore>(store);
+    const auto sensor = spectrum ? spectrum->GetSensor() : nullptr;
+    if (!sensor || !sensor->IsSpectrumDataMode() || !store->GetCount()) continue;
+    store->InsertValues(std::vector<double>(store->GetCount(), kNaN), 0);
+    ReportRows(store, 0, store->GetCount(), true);
   }
 }
 
@@ -325,7 +367,8 @@ bool StoreCollection::AppendEventData(int columnId, const pp::Var& entry,
     return false;
   }
   const bool numbered = entry.is_undefined() || entry.is_null();
-  const uint32_t row = store->AddValue(numbered ? pp::Var(store->GetCount() + 1.0) : entry);
+  const uint32_t row = CountFilledRows();
+  store->SetValue(static_cast<int>(row), numbered ? pp::Var(row + 1.0) : entry, false);
   // An entry that the column can't hold leaves its cell empty, not the row to the next event.
   if (store->GetCount() <= row && !store->SetValue(static_cast<int>(row), pp::Var(), false)) {
     Log(LogLevel::kError, "Failed to add row to EventStore");
@@ -415,11 +458,7 @@ bool StoreCollection::ShortenTo(int count) {
 
 bool StoreCollection::RemoveAllRows() {
   const bool removed = RemoveRowsFrom(0);
-  for (const auto& store : GetStores()) {
-    if (const auto wavelengths = std::dynamic_pointer_cast<WavelengthStore>(store))
-      wavelengths->Clear();
-    World().UpdateDataForColumn(store, -1, 0);
-  }
+  for (const auto& store : GetStores()) World().UpdateDataForColumn(store, -1, 0);
   return removed;
 }
 

@@ -38,8 +38,7 @@ bool WavelengthStore::SetWavelengths(const double* wavelengths, uint32_t count) 
     Log("%s, %d: Document not yet set up", __func__, __LINE__);
     return false;
   }
-  mWavelengthsSet = Cells().Write(0, {wavelengths, count}, false);
-  return mWavelengthsSet;
+  return Cells().Write(0, {wavelengths, count}, false);
 }
 
 uint32_t WavelengthStore::AddValue(double wavelength) {

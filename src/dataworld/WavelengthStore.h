@@ -1,7 +1,5 @@
 #pragma once
 
-#include <atomic>
-
 #include "src/dataworld/DataStore.h"
 
 namespace qor {
@@ -18,17 +16,10 @@ class WavelengthStore : public DataStoreT<double> {
   // Writes the whole axis in the order given.
   bool SetWavelengths(const double* wavelengths, uint32_t count);
 
-  // Whether SetWavelengths has stored the axis since the last Clear().
-  bool AreWavelengthsSet() const { return mWavelengthsSet; }
-
   uint32_t AddValue(double wavelength) override;
   using DataStoreT<double>::AddValue;
-  void Clear() override { mWavelengthsSet = false; }
 
   std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const override;
-
- private:
-  std::atomic<bool> mWavelengthsSet{false};
 };
 
 }  // namespace qor

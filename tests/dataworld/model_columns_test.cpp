@@ -179,7 +179,7 @@ TEST(SensorColumns, TakeTheActiveUnitAndAverageSpectra) {
   spectrum.windowCenter = 100;
   EXPECT_EQ(ValueOf(spectrum), 2.0);
   spectrum.windowCenter = 0;
-  EXPECT_EQ(ValueOf(spectrum), 0.0);
+  EXPECT_TRUE(std::isnan(ValueOf(spectrum)));
 }
 
 }  // namespace
