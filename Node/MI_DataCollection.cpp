@@ -1,5 +1,6 @@
 // The methods that collect: here, on devices that log on their own, and with instruments.
 
+#include <cmath>
 #include <string>
 #include <type_traits>
 #include <variant>
@@ -60,13 +61,13 @@ Settings ReadSettings(const pp::VarDictionary& request) {
 pp::Var SetSettings(const InExperiment& in, const Settings& settings) {
   Log("DataCollection: mode: " + settings.name);
   qor::DataCollectionController& controller = in.Controller();
-  controller.SetCollectionMode(settings.mode);
   const auto set = [&]<class Params>(const Params& params) {
     if constexpr (std::is_same_v<Params, std::monostate>) {
+      controller.SetCollectionMode(settings.mode);
       controller.SettingsChanged();
       return true;
     } else {
-      return controller.SetParams(params);
+      return controller.SetModeAndParams(settings.mode, params);
     }
   };
   return DoneOr(std::visit(set, settings.params), "Could not set collection parameters.");
@@ -143,7 +144,9 @@ qor::DataWorld::RowValues ReadReadings(const pp::VarDictionary& params) {
     if (!reading.is_array())
       throw RefusedParameters("\"readings\" must be pairs of a column's id and a number");
     const pp::VarArray pair(reading);
-    values.emplace_back(pair.Get(0).AsInt(), pair.Get(1).AsDouble());
+    const pp::Var value = pair.Get(1);
+    // A sensor out of range had none, which is not 0.
+    values.emplace_back(pair.Get(0).AsInt(), value.is_number() ? value.AsDouble() : std::nan(""));
   }
   return values;
 }

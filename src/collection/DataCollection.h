@@ -141,6 +141,7 @@ class DataCollection {
 
   void CollectionThreadFunc() EXCLUDES(mWakeMutex);
   void RunPass(Run& run);
+  void FinishRows(Run& run);
   void EndRun(Run& run);
   void AskRunToEnd() EXCLUDES(mWakeMutex);
   void Pause(double seconds) EXCLUDES(mWakeMutex);

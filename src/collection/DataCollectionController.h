@@ -10,6 +10,7 @@
 #include "document/qor_udm.h"
 #include "src/collection/DataCollectionDelegate.h"
 #include "src/collection/DeviceControl.h"
+#include "src/platform/DelegateSlot.h"
 #include "src/platform/Mutex.h"
 
 namespace qor {
@@ -163,6 +164,9 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   template <class Params>
   bool SetParams(const Params& params);
   void SetCollectionMode(CollectionMode mode);
+  // Both at once. Parameters that are refused leave the mode as it was.
+  template <class Params>
+  bool SetModeAndParams(CollectionMode mode, const Params& params);
   // Also for the run that is going on. Only a time-based one with an end, collected here.
   bool ExtendCollectionDuration(double factor);
   // Chooses the mode and the parameters that suit the sensors; during a run, when it has ended.
@@ -231,6 +235,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
 
+  std::shared_ptr<StoreCollection> GetDataSetOfRun() const;
   // Null unless measurements are wanted. Any thread.
   std::shared_ptr<StoreCollection> GetDataSetToFill();
   bool CanSpectrumStillCome() const;
@@ -250,12 +255,16 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit);
   void FitToLoggingDevices(TimeGraphParams& params);
   void PrepareForSettings();
-  bool FitsCollectedData(const PhotogateTimingParams& params) const;
+  template <class Params>
+  bool FitsCollectedData(const Params& params) const;
+  void LeaveModeWithoutItsSensor();
 
   std::atomic<bool> mInExperiment{false};
   std::atomic<bool> mHasCollected{false};
   std::atomic<bool> mSensorAutoConnectDisabled{true};
   std::atomic<bool> mWaitingForSpectrum{false};
+  // While a stopped run waits for its spectrum, where that goes.
+  DelegateSlot<StoreCollection> mStoppedDataSet;
   SensorWorld::AttachmentLock mAttachmentLock;
 
   // The loop's own.

@@ -42,6 +42,13 @@ struct Survey {
     }
   }
 
+  // Whether there is the sensor that makes the mode's rows.
+  bool CanFill(CollectionMode mode) const {
+    return mode == CollectionMode::kDropCounting      ? hasDrops
+           : mode == CollectionMode::kPhotogateTiming ? gates > 0
+                                                      : true;
+  }
+
   PhotogateTimingParams GetPhotogateParams() const {
     PhotogateTimingParams params;
     if (hasLauncher) {
@@ -68,8 +75,9 @@ struct Survey {
 
 // Whether the settings have changed.
 bool ChooseMode(DataCollection& collection, const Survey& survey, bool hasGateData) {
-  const bool countsDrops = collection.GetMode() == CollectionMode::kDropCounting;
-  const bool changes = survey.hasDrops ? !countsDrops : countsDrops || survey.isTimedOnDevice;
+  const CollectionMode mode = collection.GetMode();
+  const bool changes = survey.hasDrops ? mode != CollectionMode::kDropCounting
+                                       : survey.isTimedOnDevice || !survey.CanFill(mode);
   if (changes)
     collection.SetMode(survey.hasDrops ? CollectionMode::kDropCounting : CollectionMode::kTimeBased,
                        true);
@@ -107,6 +115,15 @@ void FitToCapacity(TimeGraphParams& params, uint32_t capacity) {
 }
 
 }  // namespace
+
+// Data that were collected keep the mode when its sensor goes, as it may come back. A run without
+// it would have no row.
+void DataCollectionController::LeaveModeWithoutItsSensor() {
+  const auto sensors = mDataCollection.GetSensors();
+  if (sensors.empty() || Survey(sensors).CanFill(mDataCollection.GetMode())) return;
+  mDataCollection.SetMode(CollectionMode::kTimeBased, true);
+  RecomputeCollectionParams(sensors);
+}
 
 void DataCollectionController::RecomputeCollectionParams(
     const std::vector<std::shared_ptr<Sensor>>& sensors) {

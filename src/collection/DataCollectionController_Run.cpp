@@ -47,24 +47,37 @@ std::map<uint32_t, double> ProcessRawEventData(const StoreCollection& dataSet,
 // ---- starting and stopping
 
 bool DataCollectionController::StartCollection() {
+  if (!mDataCollection.IsRunning()) LeaveModeWithoutItsSensor();
   TimeGraphParams params;
   const bool isTimeBased = mDataCollection.GetModeParams(params);
   const bool isLogged = isTimeBased && params.remoteLogging;
   mStopAfterSpectrum = false;
+  mStoppedDataSet.Clear();
   // The end of a logged run may have gone unheard.
   if (mDataCollection.IsRunning() ||
       (isLogged && mDataCollection.IsLogging() && !mDataCollection.EndLoggedRunIfOver())) {
     Log("DataCollection Already Running");
     return true;
   }
-  if (isTimeBased && params.delta > 0) {
+  const bool hasEnd = isLogged || !params.continuous;
+  if (isTimeBased && (!(params.delta > 0) || (hasEnd && !(params.duration > 0)))) {
+    Log(LogLevel::kError, "A run of %g s with a sample each %g s would have no row",
+        params.duration, params.delta);
+    return false;
+  }
+  if (isTimeBased) {
     Udm& udm = mExperiment.GetUdm();
     udm.SetSmallestActualDelta(udm.GetSmallerDelta(params.delta));
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
   // An imported data set, for one, was never fitted to the mode, and would drop every sample.
   const auto dataSet = GetDataSetToFill();
-  if (dataSet && mDataCollection.HasSensors()) AddBaseColumn(*dataSet);
+  if (dataSet && mDataCollection.HasSensors()) {
+    AddBaseColumn(*dataSet);
+    const bool hasTimes =
+        isTimeBased || mDataCollection.GetMode() == CollectionMode::kPhotogateTiming;
+    if (hasTimes && !isLogged) dataSet->BeginTimesBehindFilledRows();
+  }
   if (!isLogged && HasDevices()) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
@@ -87,8 +100,10 @@ bool DataCollectionController::StartCollection() {
 }
 
 void DataCollectionController::StopCollection() {
+  const bool wasStopping = mStopAfterSpectrum;
   mStopAfterSpectrum = mWaitingForSpectrum && CanSpectrumStillCome();
   if (mStopAfterSpectrum) {
+    if (!wasStopping) mStoppedDataSet.Set(GetStoreCollection());
     Log("DCC::StopCollection() called, but still waiting for spectrum data.");
     return;
   }
@@ -123,6 +138,7 @@ void DataCollectionController::AfterRun() {
   if (mDataCollection.IsRunning() || IsClosing()) return;
   mWaitingForSpectrum = false;
   mStopAfterSpectrum = false;
+  mStoppedDataSet.Clear();
   mExperiment.ReportAgeOnce(false);
   ApplySensorAutoConnect();
   CanConfigure(true);
@@ -142,8 +158,14 @@ bool DataCollectionController::CancelKeep() const {
 
 // ---- measurements
 
+// The client may have made another data set since it asked for the end.
+std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetOfRun() const {
+  const auto stopped = mStoppedDataSet.Lock();
+  return stopped ? stopped : GetStoreCollection();
+}
+
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetToFill() {
-  return mInExperiment ? GetStoreCollection() : nullptr;
+  return mInExperiment ? GetDataSetOfRun() : nullptr;
 }
 
 void DataCollectionController::OnSensorData(std::shared_ptr<Sensor> sensor,
@@ -205,7 +227,7 @@ void DataCollectionController::OnCompleteCollection() {
 }
 
 void DataCollectionController::OnCollectionEnded() {
-  if (const auto dataSet = GetStoreCollection()) {
+  if (const auto dataSet = GetDataSetOfRun()) {
     dataSet->UpdateEndOfCollectionCalcColumns();
     FlushRows();
   }

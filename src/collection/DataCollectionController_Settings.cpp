@@ -30,25 +30,33 @@ void DataCollectionController::SetCollectionMode(CollectionMode mode) {
 // Data that were collected with one sub-mode make no sense in another; only the sizes of moving
 // objects may still change. In a reopened document the columns tell the sub-mode, and all measures
 // may change.
-bool DataCollectionController::FitsCollectedData(const PhotogateTimingParams& params) const {
-  if (HasCollectedData())
-    return mDataCollection.ParamsOf<PhotogateTimingParams>().subMode ==
-               PhotogateTimingParams::kMotion &&
-           params.subMode == PhotogateTimingParams::kMotion;
-  const auto dataSet = GetStoreCollection();
-  const auto columns = dataSet ? dataSet->GetQPGCalcColumns() : StoreCollection::Stores();
-  return std::ranges::none_of(columns, GroupHasData) ||
-         std::ranges::any_of(columns, [&](const auto& column) {
-           const std::string id = column->GetGroup()->GetParams()->sensorMapId;
-           return photogate::SubModeOf(id) == params.subMode;
-         });
+template <class Params>
+bool DataCollectionController::FitsCollectedData(const Params& params) const {
+  if constexpr (std::is_same_v<Params, PhotogateTimingParams>) {
+    if (HasCollectedData())
+      return mDataCollection.ParamsOf<Params>().subMode == Params::kMotion &&
+             params.subMode == Params::kMotion;
+    const auto dataSet = GetStoreCollection();
+    const auto columns = dataSet ? dataSet->GetQPGCalcColumns() : StoreCollection::Stores();
+    return std::ranges::none_of(columns, GroupHasData) ||
+           std::ranges::any_of(columns, [&](const auto& column) {
+             const std::string id = column->GetGroup()->GetParams()->sensorMapId;
+             return photogate::SubModeOf(id) == params.subMode;
+           });
+  }
+  return true;
+}
+
+template <class Params>
+bool DataCollectionController::SetModeAndParams(CollectionMode mode, const Params& params) {
+  if (!FitsCollectedData(params)) return false;
+  SetCollectionMode(mode);
+  return SetParams(params);
 }
 
 template <class Params>
 bool DataCollectionController::SetParams(const Params& params) {
-  if constexpr (std::is_same_v<Params, PhotogateTimingParams>)
-    if (!FitsCollectedData(params)) return false;
-  if (!mDataCollection.SetModeParams(params, true)) return false;
+  if (!FitsCollectedData(params) || !mDataCollection.SetModeParams(params, true)) return false;
   Log(LogLevel::kNote, "SettingsChange from %s, %d", __func__, __LINE__);
   SettingsChanged();
   return true;
@@ -58,6 +66,11 @@ template bool DataCollectionController::SetParams(const TimeGraphParams&);
 template bool DataCollectionController::SetParams(const EventsModeParams&);
 template bool DataCollectionController::SetParams(const DropCountingParams&);
 template bool DataCollectionController::SetParams(const PhotogateTimingParams&);
+template bool DataCollectionController::SetModeAndParams(CollectionMode, const TimeGraphParams&);
+template bool DataCollectionController::SetModeAndParams(CollectionMode, const EventsModeParams&);
+template bool DataCollectionController::SetModeAndParams(CollectionMode, const DropCountingParams&);
+template bool DataCollectionController::SetModeAndParams(CollectionMode,
+                                                         const PhotogateTimingParams&);
 
 void DataCollectionController::SetParams_dev(double delta, double duration, bool continuous) {
   TimeGraphParams params;

@@ -20,6 +20,8 @@ constexpr char kThreadName[] = "Data Collection Thread";
 constexpr double kSettleTime = 0.08;
 constexpr double kPassPause = 0.1;
 constexpr double kEventsPassPause = 0.25;
+constexpr double kLastPassPause = 0.02;
+constexpr double kLongestEnd = 5;
 
 // The engine whose collection thread this is.
 thread_local const DataCollection* tCollecting = nullptr;
@@ -143,6 +145,7 @@ void DataCollection::CollectionThreadFunc() {
     Contained(kThreadName, [&] { RunPass(run); });
     Pause(IsEventsMode(mMode) ? kEventsPassPause : kPassPause);
   }
+  if (started) Contained(kThreadName, [&] { FinishRows(run); });
   EndRun(run);
 }
 
@@ -179,6 +182,16 @@ void DataCollection::RunPass(Run& run) {
   }
   delegate->FlushUpdateCaches();
   if (mIsEnding && !SensorWorld::Instance()->EndRecording()) AskRunToEnd();
+}
+
+// What has come since the last pass, and the values of devices that are behind the others.
+void DataCollection::FinishRows(Run& run) {
+  RunPass(run);
+  if (mMode != CollectionMode::kTimeBased) return;
+  run.timeBased.End();
+  for (const auto limit = Deadline::In(kLongestEnd);
+       run.timeBased.AwaitsSamples() && !limit.HasPassed(); RunPass(run))
+    Clock::Sleep(kLastPassPause);
 }
 
 void DataCollection::EndRun(Run& run) {

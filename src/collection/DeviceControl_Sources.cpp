@@ -103,7 +103,8 @@ uint32_t DeviceControl::ClaimSource(const std::string& name) const {
 
 // The source that the document has for such a device; 0 when it expects none.
 uint32_t DeviceControl::ClaimSource(const Device& device) const {
-  return ClaimSource(IsXJ() ? "SPEC" : device.GetOrderCode());
+  const bool isSpectrometer = IsXJ() || SourceTypeOf(device) == kQorUdmSourceOceanOptics;
+  return ClaimSource(isSpectrometer ? "SPEC" : device.GetOrderCode());
 }
 
 void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {

@@ -38,6 +38,11 @@ QorUdmDatasetType DataSetTypeOf(const std::string& text) {
   return kQorUdmDatasetOrdinary;
 }
 
+// Documents aren't loaded with these: a run would be lost there.
+bool CanTakeRuns(QorUdmDatasetType type) {
+  return type != kQorUdmDatasetCurveFitFunctions && type != kQorUdmDatasetSparkLines;
+}
+
 // The two columns that a computed data set starts with.
 void AddSpecialColumns(StoreCollection& dataSet, QorUdmDatasetType type,
                        QorUdmSessionType session) {
@@ -238,9 +243,7 @@ DataWorld::NewDataSet DataWorld::MakeDataSet(const NewDataSetPlan& plan) {
     default:
       break;
   }
-  // Documents keep no columns of a function model: runs go on into the data set that was the
-  // latest.
-  const bool isLatest = plan.type != kQorUdmDatasetCurveFitFunctions;
+  const bool isLatest = CanTakeRuns(plan.type);
   if (plan.source && !(plan.foreignId && session == kQorUdmSessionDataSharing)) {
     LogCreation(": cloned");
     return {.dataSet = plan.source->Clone(plan.dataSetId, plan.context),
@@ -316,7 +319,8 @@ void SaveWhetherLatest(uint32_t documentId, uint32_t dataSetId, bool isLatest) {
 
 bool DataWorld::ForceSetLatestDataSet(uint32_t dataSetId) {
   auto dataSet = GetStoreCollectionForDataset(dataSetId);
-  if (!dataSet) return false;
+  const auto type = dataSet ? ReadKind(dataSet->GetId()) : std::nullopt;
+  if (!type || !CanTakeRuns(*type)) return false;
   const uint32_t latestId = dataSet->GetId();
   SetLatest(std::move(dataSet));
   for (const auto& each : GetStoreCollections())

@@ -131,7 +131,7 @@ TEST_F(TimeBased, EndsEachSensorAtTheDurationAndCompletesOnce) {
   EXPECT_THAT(Collect(run, params), ElementsAre("a: 2.2 2.3", "b: 2"));
   MeasureAt(a, {2.5});
   MeasureAt(b, {3});
-  EXPECT_THAT(Collect(run, params), ElementsAre("b:", "complete"));
+  EXPECT_THAT(Collect(run, params), ElementsAre("complete"));
   EXPECT_THAT(Collect(run, params), IsEmpty());
 }
 
@@ -228,7 +228,7 @@ TEST_F(TimeBased, OtherSensorsCatchUpWhereverTheyAre) {
   MeasureAt(ahead, {6});
   MeasureAt(behind, {4.5});
   EXPECT_THAT(Collect(run, params),
-              ElementsAre("ahead: -3 -2 -1 0 1", "ahead: 2", "behind: -2 -1", "behind: 0.5"));
+              ElementsAre("ahead: -2 -1 0 1", "ahead: 2", "behind: -2 -1", "behind: 0.5"));
 }
 
 TEST_F(TimeBased, ASensorThatIsFarAheadFinishesWhileCatchingUp) {
@@ -240,7 +240,72 @@ TEST_F(TimeBased, ASensorThatIsFarAheadFinishesWhileCatchingUp) {
   Measure(trigger, 0, 1, {0, 9, 9, 9});
   Collect(run, params);
   MeasureAt(ahead, {5});
-  EXPECT_THAT(Collect(run, params), ElementsAre("ahead: -1 0 1", "complete"));
+  EXPECT_THAT(Collect(run, params), ElementsAre("ahead: 0 1", "complete"));
+}
+
+TEST_F(TimeBased, AnEarlyTriggerTakesFromTheOthersWhatItsSensorHas) {
+  const auto trigger = Add("trigger"), other = Add("other");
+  TriggerOn(trigger, 1, 5, 2);
+  TimeBasedRun run(params, sensors);
+  Measure(trigger, 0, 1, {0, 9});
+  Measure(other, 0, 1, {0, 0});
+  EXPECT_THAT(Collect(run, params),
+              ElementsAre("prestore", "trigger", "trigger: -1 0", "other: -1 0"));
+}
+
+TEST_F(TimeBased, TakesWhatSensorsHaveLeftThatGo) {
+  const auto unplugged = Add("unplugged"), stopped = Add("stopped");
+  TimeBasedRun run(params, sensors);
+  MeasureAt(unplugged, {0, 1});
+  std::erase(sensors, unplugged);
+  MeasureAt(stopped, {0});
+  stopped->SetCollecting(false);
+  EXPECT_THAT(Collect(run, params), ElementsAre("unplugged: 0 1", "stopped: 0", "complete"));
+}
+
+TEST_F(TimeBased, EndsInWholeRows) {
+  const auto a = Add("a"), late = Add("late");
+  TimeBasedRun run(params, sensors);
+  MeasureAt(a, {0, 1, 2});
+  MeasureAt(late, {0});
+  Collect(run, params);
+  run.End();
+  MeasureAt(a, {3});
+  MeasureAt(late, {1});
+  EXPECT_THAT(Collect(run, params), ElementsAre("late: 1"));
+  EXPECT_TRUE(run.AwaitsSamples());
+  MeasureAt(late, {2, 3});
+  EXPECT_THAT(Collect(run, params), ElementsAre("late: 2"));
+  EXPECT_FALSE(run.AwaitsSamples());
+}
+
+TEST_F(TimeBased, DoesNotWaitForSilentSensorsAtItsEnd) {
+  const auto a = Add("a"), silent = Add("silent");
+  TimeBasedRun emptyRun(params, sensors), run(params, sensors);
+  emptyRun.End();
+  EXPECT_FALSE(emptyRun.AwaitsSamples());
+  MeasureAt(a, {0, 1});
+  Collect(run, params);
+  run.End();
+  EXPECT_TRUE(run.AwaitsSamples());
+  Clock::Advance(4);
+  EXPECT_FALSE(run.AwaitsSamples());
+}
+
+TEST_F(TimeBased, GoesOnWithAllSensorsWhenItsDurationIsExtended) {
+  const auto a = Add("a"), b = Add("b");
+  params.duration = 1;
+  TimeBasedRun run(params, sensors);
+  MeasureAt(a, {0, 1, 2});
+  MeasureAt(b, {0});
+  Collect(run, params);
+  params.duration = 2;
+  MeasureAt(a, {3});
+  MeasureAt(b, {1, 2});
+  EXPECT_THAT(Collect(run, params), ElementsAre("a: 2", "b: 1 2", "complete"));
+  params.duration = 3;
+  MeasureAt(b, {3});
+  EXPECT_THAT(Collect(run, params), ElementsAre("a: 3", "b: 3", "complete"));
 }
 
 TEST_F(TimeBased, AFastRunDeliversAtItsEnd) {
@@ -327,6 +392,20 @@ TEST_F(Keeps, SumOrAverageOverPasses) {
     Measure(a, 2, 0.5, {3, 6, 100});
     EXPECT_THAT(Collect(run, keep), ElementsAre(average ? "kept 1=3" : "kept 1=12"));
   }
+}
+
+TEST_F(Keeps, AMeanOverLessThanAReadingIsTheNearestReading) {
+  const auto a = Add("a");
+  EventsRun run(1), slowRun(10);
+  Keep(5.3, 1, true);
+  MeasureAt(a, {5});
+  EXPECT_THAT(Collect(run, keep), ElementsAre("kept 1=5"));
+
+  Clock::Advance(7);
+  Keep(7, 1, true);
+  EXPECT_THAT(Collect(slowRun, keep), IsEmpty());
+  Clock::Advance(1);
+  EXPECT_THAT(Collect(slowRun, keep), ElementsAre("kept 1=5"));
 }
 
 TEST_F(Keeps, ASlowSensorGivesItsLatestMeasurement) {

@@ -137,6 +137,12 @@ TEST_F(Intake, EachSpectrumReplacesTheLast) {
   EXPECT_THAT(recorder->Take(), ElementsAre(Rows(stores[0], "0+3")));
   EXPECT_THAT(Values(wavelengths), ElementsAre(400, 500, 600));
   EXPECT_THAT(Values(stores[0]), ElementsAre(4, 5, 6));
+
+  // Nothing stays of an axis that was longer.
+  spectrum.points = {{455, 7}, {525, 8}};
+  dataSet->AddFullSpectrumData(sensors[0], std::make_shared<Data>(spectrum));
+  EXPECT_THAT(Values(wavelengths), ElementsAre(455, 525, IsNan()));
+  EXPECT_THAT(Values(stores[0]), ElementsAre(7, 8, IsNan()));
 }
 
 // A device that logged the data for the sensor while nobody was connected.

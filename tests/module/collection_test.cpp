@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -23,6 +24,14 @@ using namespace testing;
 
 namespace qor {
 namespace {
+
+// The cells that have a value, by row.
+std::map<size_t, double> Filled(const std::vector<double>& cells) {
+  std::map<size_t, double> filled;
+  for (size_t row = 0; row < cells.size(); ++row)
+    if (!std::isnan(cells[row])) filled[row] = cells[row];
+  return filled;
+}
 
 class Collection : public Test {
  protected:
@@ -100,6 +109,101 @@ TEST_F(Collection, KeepsEventsWithTheirEntries) {
 
   session.Call("add-event-data", Json(R"({"id": $, "value": "ice", "readings": []})", events));
   EXPECT_THAT(session.Export(), HasSubstr("7\nice\n"));
+
+  // As "keep-values-ready" tells of a sensor that is out of range.
+  session.Call("add-event-data",
+               Json(R"({"id": $, "value": "fog", "readings": [[$, null]]})", events, temperatures));
+  EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(1));
+}
+
+TEST_F(Collection, PutsEventsAndTimedRunsOneBehindTheOther) {
+  session.AddSimulated("HXL-TMP");
+  const auto keep = [&](double reading) {
+    SetMode("selected-events");
+    session.Call("add-event-data", Json(R"({"id": $, "value": null, "readings": [[$, $]]})",
+                                        session.Column("Event").Get("id"),
+                                        session.Column("Temperature").Get("id"), reading));
+  };
+  const auto collect = [&] {
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    return session.Values("Temperature");
+  };
+  const auto run = collect();
+  ASSERT_THAT(run, SizeIs(3));
+  keep(7);
+  EXPECT_THAT(session.Exported("Temperature"),
+              Pointwise(DoubleNear(1e-3), std::vector{run[0], run[1], run[2], 7.0}));
+
+  session.Call("create-new-dataset");
+  keep(8);
+  collect();
+  EXPECT_THAT(Filled(session.Exported(":Temperature")),
+              ElementsAre(Pair(0, 8), Pair(1, _), Pair(2, _), Pair(3, _)));
+  EXPECT_THAT(Filled(session.Exported(":Time")), ElementsAre(Pair(1, 0), Pair(2, 0.5), Pair(3, 1)));
+}
+
+TEST_F(Collection, RefusesARunThatCanHaveNoRow) {
+  session.AddSimulated("HXL-TMP");
+  const struct {
+    double delta, duration;
+    bool continuous;
+    const char* error;
+  } kCases[] = {
+      {0, 1, false, "-32000 Could not start collection."},
+      {-1, 1, true, "-32000 Could not start collection."},
+      {0.5, 0, false, "-32000 Could not start collection."},
+      {0.5, -1, false, "-32000 Could not start collection."},
+      {0.5, 0, true, ""},
+  };
+  for (const auto& c : kCases) {
+    session.SetTimes(c.delta, c.duration, Json(R"({"continuous": $})", c.continuous));
+    EXPECT_EQ(session.ErrorOf("start-measurements"), c.error) << c.delta << " " << c.duration;
+  }
+  session.WaitForValues("Temperature", 2);
+}
+
+TEST_F(Collection, GoesByTimeAgainAfterAGate) {
+  for (const bool hasRun : {false, true}) {
+    const auto gate = session.AddSimulated("HXL-QPG");
+    session.Forget();
+    for (const int channel : {1, 4}) {  // that of a timer, and a plain gate's
+      session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
+                                                 gate.id, channel, channel == 4));
+      session.WaitFor(channel == 4 ? "sensor-ready" : "sensor-removed");
+      session.Sync();
+    }
+    ASSERT_EQ(At(Settings(), "mode").AsString(), "photogate-timing");
+    if (hasRun) {
+      session.Call("start-measurements");
+      session.WaitForValues("Gate 1 State", 1);
+      session.Stop();
+      session.Call("create-new-dataset");
+    }
+    Remove(gate);
+    const auto thermometer = session.AddSimulated("HXL-TMP");
+    session.Call("start-measurements");
+    Clock::Sleep(2);
+    session.Stop();
+    EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(Ge(2u)));
+    EXPECT_EQ(At(Settings(), "mode").AsString(), "time-based");
+    Remove(thermometer);
+    session.Close();
+    session.Open();
+  }
+}
+
+TEST_F(Collection, KeepsItsModeWhenGateSettingsAreRefused) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  session.Call("create-new-dataset");
+  const auto pendulum = Json(R"({"delta": 0.1, "subMode": "pendulum", "numEvents": -1})");
+  EXPECT_EQ(session.ErrorOf("set-collection-params",
+                            Json(R"({"mode": "photogate-timing", "params": $})", pendulum)),
+            "-32000 Could not set collection parameters.");
+  session.Collect();
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
 }
 
 TEST_F(Collection, ConvertsTimesToAnotherUnit) {
@@ -179,6 +283,41 @@ TEST_F(Collection, ReturnsToTypedColumnsWhenTheLastSensorGoesUnused) {
   const auto removals = session.Heard("sensor-removed");
   EXPECT_TRUE(At(removals.at(0), "haveSensors").AsBool());
   EXPECT_FALSE(At(removals.at(1), "haveSensors").AsBool());
+}
+
+TEST_F(Collection, SharesItsTimesWithAnOlderDataSetThatIsTheLatestAgain) {
+  const int older = session.Column("Y").Get("dataSetId").AsInt();
+  session.Call("update-column-values",
+               Json(R"({"id": $, "values": [[0, 4]]})", session.Column("Y").Get("id")));
+  session.Call("create-new-dataset");
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const int newer = session.Column("Time").Get("dataSetId").AsInt();
+  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", older));
+  session.Collect();
+
+  std::set<int> groups, dataSets;
+  for (const pp::Var& column : session.Heard("dw:data-column-added")) {
+    if (!At(column, "name").AsString().starts_with("Time")) continue;
+    groups.insert(At(column, "groupId").AsInt());
+    dataSets.insert(At(column, "dataSetId").AsInt());
+  }
+  EXPECT_THAT(groups, SizeIs(1));
+  EXPECT_THAT(dataSets, ElementsAre(older, newer));
+
+  // Its columns aren't saved, so no run goes there.
+  session.Call("create-new-dataset", R"({"type": "function-model"})");
+  session.Collect();
+  EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(3));
+}
+
+TEST_F(Collection, TellsOfAGroupThatGoesWithItsLastColumn) {
+  const pp::Var histogram = session.Call("create-new-dataset", R"({"type": "histogram"})");
+  const int group = session.Column("Bins").Get("groupId").AsInt();
+  session.Call("remove-dataset", Json(R"({"datasetId": $})", At(histogram, "datasetId")));
+  session.WaitFor("dw:data-group-removed",
+                  [&](const pp::Var& removed) { return At(removed, "id").AsInt() == group; });
 }
 
 TEST_F(Collection, NeverLosesAnEarlierRun) {
@@ -487,12 +626,27 @@ TEST(RunOfTwoDevices, EndsCleanlyHoweverItIsBrokenOff) {
   }
 }
 
-// The cells that have a value, by row.
-std::map<size_t, double> Filled(const std::vector<double>& cells) {
-  std::map<size_t, double> filled;
-  for (size_t row = 0; row < cells.size(); ++row)
-    if (!std::isnan(cells[row])) filled[row] = cells[row];
-  return filled;
+// Whenever it is stopped, and whoever measures beside whom.
+TEST(StoppedRun, EndsInWholeRows) {
+  const HurriedClock clock{2};
+  const unsigned seed = Seed();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  Session session;
+  session.AddSimulated("HXL-MD");
+  session.AddSimulated("HXL-FOR");
+  session.AddSimulated("HXL-TMP");
+  for (int run = 0; run < Repetitions(5, 200); ++run) {
+    SCOPED_TRACE(run);
+    session.SetTimes(0.05, 600);
+    session.Call("start-measurements");
+    Clock::Sleep(0.01 * static_cast<double>(random() % 500));
+    session.Stop();
+    const auto times = Filled(session.Exported(":Time("));
+    for (const char* name : {":Position(", ":Force(", ":Temperature("})
+      ASSERT_THAT(Filled(session.Exported(name)), SizeIs(times.size())) << name;
+    session.Call("create-new-dataset");
+  }
 }
 
 // Does things in any order, also during runs. What it was told must be what the document holds.

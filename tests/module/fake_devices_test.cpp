@@ -432,6 +432,27 @@ TEST_F(Spectrometers, StopOnlyAfterTheirFirstSpectrum) {
   EXPECT_THAT(session.Values("Wavelength"), ElementsAre(495, 505, 506));
 }
 
+TEST_F(Spectrometers, GiveALateSpectrumToItsOwnRun) {
+  session.Call("start-measurements");
+  session.Call("stop-measurements");
+  session.Call("create-new-dataset");
+  driver->hasSpectrum = true;
+  session.WaitFor("collection-ended");
+  EXPECT_THAT(session.Exported("Set 1:Absorbance"), ElementsAre(1, 3, 100));
+  EXPECT_THAT(session.Exported("Set 2:Absorbance"), Each(IsNan()));
+}
+
+TEST_F(Spectrometers, LoseOnlyTheWavelengthFromTheirColumnsName) {
+  const int column = session.Column("Absorbance").Get("id").AsInt();
+  for (const auto& [name, inFullSpectra] :
+       {std::pair("Absorbance @ 525 nm", "Absorbance"), std::pair("Beer's law", "Beer's law")}) {
+    session.Call("set-collection-params", R"({"mode": "selected-events", "params": {"delta": 1}})");
+    session.Call("change-column-name", Json(R"({"id": $, "name": $})", column, name));
+    session.Call("set-collection-params", R"({"mode": "full-spectrum", "params": {}})");
+    EXPECT_THAT(session.ColumnNames(), Contains(inFullSpectra));
+  }
+}
+
 TEST_F(Spectrometers, AreNotWaitedForWhenNoSpectrumCanCome) {
   const std::function<void()> ends[] = {
       [&] { session.SetTimes(1, 10); },
@@ -455,6 +476,26 @@ TEST_F(Spectrometers, AreConnectedOneAtATime) {
   driver->Unplug(device);
   EXPECT_TRUE(Eventually([&] { return second->IsConnected(); }));
   EXPECT_FALSE(other->IsConnected());
+}
+
+TEST_F(FakeDevices, GetTheirSpectrometersSourceBackInAReopenedFile) {
+  const auto entry = Entry("Absorbance");
+  entry->dataMode = SensorDataMode::kAbsorbance;
+  const auto device = Make("00:11;Spectrometer 7", DeviceType::SPEC_BLE, entry);
+  const pp::VarDictionary id = Json(R"({"deviceId": $})", Plug(device));
+  session.Call("connect-bluetooth-device", id);
+  session.WaitFor("sensor-ready");
+  for (const bool reconnects : {false, true}) {
+    const std::string saved = session.Export();
+    session.Close();
+    if (reconnects) device->Disconnect(true);
+    session.Forget();
+    session.Import(saved);
+    if (reconnects) session.Call("connect-bluetooth-device", id);
+    session.WaitFor("sensor-ready");
+    EXPECT_EQ(qor_udm_source_count(session.GetExperimentId()), 1u) << reconnects;
+    EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Absorbance"));
+  }
 }
 
 // ---- instruments

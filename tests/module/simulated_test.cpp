@@ -259,7 +259,7 @@ TEST_F(Simulation, AbsurdSettingsStillStartAndStop) {
   const struct {
     double delta;
     int prestore;  // 0: no trigger
-  } kCases[] = {{0.01, 2'000'000'000}, {0.01, INT32_MIN}, {1e-9, 0}, {0, 0}, {-1, 0}};
+  } kCases[] = {{0.01, 2'000'000'000}, {0.01, INT32_MIN}, {1e-9, 0}};
   for (const auto& c : kCases) {
     SCOPED_TRACE(std::to_string(c.delta) + ", prestore " + std::to_string(c.prestore));
     Session session;

@@ -49,11 +49,13 @@ void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
     mKeptValues.clear();
   }
   const bool accumulates = request && request->accumulate > 0;
+  const bool isWindowOver =
+      request && Clock::SecondsSinceEpoch() >= request->timestamp / 1000 + request->accumulate;
 
   for (const auto& sensor : pass.sensors) {
     auto batch = pass.Drain(*sensor);
     std::shared_ptr<Data> latest;
-    if (request && !accumulates && batch.empty() && mPeriod >= kSlowPeriod) {
+    if (request && (!accumulates || isWindowOver) && batch.empty() && mPeriod >= kSlowPeriod) {
       latest = sensor->GetLatestMeasurement();
       if (latest) batch = {&latest, 1};
     }
@@ -84,13 +86,16 @@ void EventsRun::Serve(const KeepRequest& request, const std::shared_ptr<Sensor>&
   Accumulation& accumulation = mAccumulations[IdOf(*sensor)];
   const int countBefore = accumulation.count;
   for (const auto& measurement : std::span(batch.begin(), match)) {
-    if (!(measurement->time >= keepTime)) continue;
-    accumulation.sum += ValueOf(*measurement);
+    const double value = ValueOf(*measurement);
+    if (!(measurement->time >= keepTime) || std::isnan(value)) continue;
+    accumulation.sum += value;
     ++accumulation.count;
   }
   const auto result = accumulation.Result(request.average);
   if (accumulation.count > countBefore) Pass::ShowLive(sensor, result);
-  if (match != batch.end()) mKeptValues[IdOf(*sensor)] = result;
+  if (match == batch.end()) return;
+  // Readings that are slower than the window may leave it empty.
+  mKeptValues[IdOf(*sensor)] = accumulation.count > 0 ? result : *match;
 }
 
 std::shared_ptr<Data> EventsRun::Accumulation::Result(bool average) const {

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 #include <utility>
 
 #include "src/dataworld/SensorStore.h"
 #include "src/devices/Data.h"
+#include "src/devices/DeviceChild.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
@@ -20,6 +22,12 @@ constexpr double kFastDelta = 0.0002;
 constexpr double kLiveValueDelta = 0.005;
 
 constexpr double kOverrunSeconds = 10;
+
+// A sensor that holds more than this beyond the duration can't go on any more.
+constexpr size_t kMostSurplus = Sensor::kRingCapacity;
+
+// How long after its last samples a sensor is still waited for at the end.
+constexpr double kPatience = 2;
 
 // How many measurements of a fast run are handed over at once.
 constexpr ptrdiff_t kFastPortion = 2000;
@@ -78,37 +86,88 @@ TimeBasedRun::TimeBasedRun(const TimeGraphParams& params, const SensorList& sens
       mIsFast(params.delta < kFastDelta),
       mTrigger(InBaseUnit(params.triggering, sensors)),
       mPrestore(PrestoreOf(mTrigger)),
+      mParams(params),
       mTriggered(!mTrigger.enabled) {
-  for (const auto& sensor : sensors) mPhases[sensor] = mTriggered ? Phase::kLive : Phase::kWaiting;
+  // What a device that didn't start holds is from an earlier run.
+  for (const auto& sensor : sensors)
+    mProgress[sensor] = {.phase = !sensor->IsCollecting() ? Phase::kFinished
+                                  : mTriggered            ? Phase::kLive
+                                                          : Phase::kWaiting,
+                         .lastHeard = mStartTime};
 }
 
 void TimeBasedRun::Collect(Pass& pass, const TimeGraphParams& params) {
-  mParams = params;
   pass.delegate.EnableUpdateCaching();
+  const bool isExtended = params.duration > mParams.duration;
+  mParams = params;
+  if (isExtended) GoOn(pass);
+  for (const auto& [sensor, progress] : mProgress)
+    if (progress.phase != Phase::kFinished && std::ranges::count(pass.sensors, sensor) == 0)
+      TakeLast(pass, sensor);
   for (const auto& sensor : pass.sensors) {
     if (!sensor->IsCollecting()) {
-      mPhases[sensor] = Phase::kFinished;
+      TakeLast(pass, sensor);
       continue;
     }
     const Batch batch = pass.Drain(*sensor);
     if (batch.empty()) continue;
-    if (mPhases[sensor] != Phase::kFinished) mLastProgress = Clock::Seconds();
+    Progress& progress = mProgress[sensor];
+    progress.lastHeard = Clock::Seconds();
+    if (progress.phase < Phase::kComplete) mLastProgress = progress.lastHeard;
     Take(pass, sensor, batch);
     if (IsXJ()) Pass::ShowLive(sensor, batch.front());
   }
 
   // A sensor that has left the list is not waited for.
   const auto isFinished = [this](const auto& sensor) {
-    return mPhases[sensor] == Phase::kFinished;
+    return mProgress[sensor].phase >= Phase::kComplete;
   };
   if (std::ranges::all_of(pass.sensors, isFinished) && !std::exchange(mCompletionReported, true))
     pass.delegate.OnCompleteCollection();
 }
 
+void TimeBasedRun::End() {
+  mCompletionReported = true;
+  double end = -std::numeric_limits<double>::infinity();
+  for (const auto& [sensor, progress] : mProgress) end = std::max(end, progress.lastTime);
+  mEnd = end;
+}
+
+bool TimeBasedRun::AwaitsSamples() const {
+  return std::ranges::any_of(mProgress, [this](const auto& entry) {
+    const auto& [sensor, progress] = entry;
+    if (progress.phase != Phase::kLive && progress.phase != Phase::kCatchUp) return false;
+    const auto channel = sensor->GetChannel();
+    const double period = std::max(mParams.delta, channel ? channel->GetSamplePeriod() : 0);
+    return std::isfinite(mEnd) && Locate(progress.lastTime + period, mEnd) != Position::kAfter &&
+           Clock::Seconds() < progress.lastHeard + period + kPatience;
+  });
+}
+
+// With what the sensors have brought since they were complete.
+void TimeBasedRun::GoOn(Pass& pass) {
+  for (auto& [sensor, progress] : mProgress) {
+    if (progress.phase != Phase::kComplete) continue;
+    progress.phase = Phase::kLive;
+    mCompletionReported = false;
+    Take(pass, sensor, std::exchange(progress.surplus, {}));
+  }
+}
+
+// What a sensor that no longer collects has left behind.
+void TimeBasedRun::TakeLast(Pass& pass, const std::shared_ptr<Sensor>& sensor) {
+  Take(pass, sensor, pass.Drain(*sensor));
+  mProgress[sensor].phase = Phase::kFinished;
+}
+
 void TimeBasedRun::Take(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch) {
-  switch (mPhases[sensor]) {
+  Progress& progress = mProgress[sensor];
+  if (batch.empty() && progress.phase != Phase::kCatchUp) return;
+  switch (progress.phase) {
     case Phase::kWaiting:
       if (const auto index = FindTrigger(pass, sensor, batch)) {
+        // The others give as many, or rows would lack the trigger sensor's value.
+        mPrestore = std::min(mPrestore, sensor->GetBackBuffer().GetCount() + *index);
         Trigger(pass, *batch[*index]);
         GoLive(pass, sensor, batch, *index);
       } else {
@@ -119,7 +178,13 @@ void TimeBasedRun::Take(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch
       CatchUp(pass, sensor, batch);
       break;
     case Phase::kLive:
-      DeliverUntilDuration(pass, sensor, batch);
+      DeliverUntilEnd(pass, sensor, batch);
+      break;
+    case Phase::kComplete:
+      progress.surplus.insert(progress.surplus.end(), batch.begin(), batch.end());
+      if (progress.surplus.size() <= kMostSurplus) break;
+      progress.phase = Phase::kFinished;
+      progress.surplus.clear();
       break;
     case Phase::kFinished:
       break;
@@ -153,14 +218,15 @@ std::optional<size_t> TimeBasedRun::FindTrigger(Pass& pass, const std::shared_pt
 void TimeBasedRun::Trigger(Pass& pass, const Data& measurement) {
   mTriggered = true;
   mTriggerTime = measurement.time;
-  for (const auto& sensor : pass.sensors) mPhases[sensor] = Phase::kCatchUp;
+  for (auto& [sensor, progress] : mProgress)
+    if (progress.phase != Phase::kFinished) progress.phase = Phase::kCatchUp;
   pass.delegate.OnTriggerReached();
 }
 
 // The moment of the trigger lies in what the sensor has measured before, in the batch, or ahead.
 void TimeBasedRun::CatchUp(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch) {
   const auto isReached = [this](const std::shared_ptr<Data>& measurement) {
-    return Locate(*measurement, mTriggerTime) != Position::kBefore;
+    return Locate(measurement->time, mTriggerTime) != Position::kBefore;
   };
   const SensorBackBuffer& history = sensor->GetBackBuffer();
   const size_t held = history.GetCount();
@@ -168,11 +234,9 @@ void TimeBasedRun::CatchUp(Pass& pass, const std::shared_ptr<Sensor>& sensor, Ba
   while (first < held && !isReached(history[first])) ++first;
 
   if (first < held) {
-    size_t end = first;
-    while (end < held && LocateByDuration(*history[end]) == Position::kBefore) ++end;
-    Deliver(pass, sensor, Recall(*sensor, StepBack(first, mPrestore + 1), end));
-    mPhases[sensor] = end < held ? Phase::kFinished : Phase::kLive;
-    if (end == held) DeliverUntilDuration(pass, sensor, batch);
+    mProgress[sensor].phase = Phase::kLive;
+    DeliverUntilEnd(pass, sensor, Recall(*sensor, StepBack(first, mPrestore), held));
+    Take(pass, sensor, batch);
   } else if (const auto found = std::ranges::find_if(batch, isReached); found != batch.end()) {
     GoLive(pass, sensor, batch, static_cast<size_t>(found - batch.begin()));
   } else {
@@ -183,26 +247,29 @@ void TimeBasedRun::CatchUp(Pass& pass, const std::shared_ptr<Sensor>& sensor, Ba
 // Delivers the prestore before `batch[first]`, and the batch from there on.
 void TimeBasedRun::GoLive(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch,
                           size_t first) {
-  mPhases[sensor] = Phase::kLive;
+  mProgress[sensor].phase = Phase::kLive;
   const size_t held = sensor->GetBackBuffer().GetCount();
   if (first < mPrestore && held > 0)
     Deliver(pass, sensor, Recall(*sensor, StepBack(held, mPrestore - first), held));
-  DeliverUntilDuration(pass, sensor, batch.subspan(StepBack(first, mPrestore)));
+  DeliverUntilEnd(pass, sensor, batch.subspan(StepBack(first, mPrestore)));
 }
 
-void TimeBasedRun::DeliverUntilDuration(Pass& pass, const std::shared_ptr<Sensor>& sensor,
-                                        Batch batch) {
+void TimeBasedRun::DeliverUntilEnd(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch) {
   for (size_t i = 0; i < batch.size(); ++i) {
-    const Position position = LocateByDuration(*batch[i]);
+    const Position position = LocateByEnd(*batch[i]);
     if (position == Position::kBefore) continue;
-    batch = batch.first(position == Position::kAt ? i + 1 : i);
-    mPhases[sensor] = Phase::kFinished;
+    const size_t end = position == Position::kAt ? i + 1 : i;
+    mProgress[sensor].phase = Phase::kComplete;
+    Take(pass, sensor, batch.subspan(end));
+    batch = batch.first(end);
     break;
   }
   Deliver(pass, sensor, batch);
 }
 
 void TimeBasedRun::Deliver(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch) {
+  if (batch.empty()) return;
+  mProgress[sensor].lastTime = batch.back()->time;
   // Others read the records too, so the trigger's time is taken off copies.
   Measurements shifted;
   if (mTriggerTime != 0) {
@@ -218,16 +285,15 @@ void TimeBasedRun::Deliver(Pass& pass, const std::shared_ptr<Sensor>& sensor, Ba
   }
 }
 
-TimeBasedRun::Position TimeBasedRun::Locate(const Data& measurement, double moment) {
-  const double tolerance =
-      kAbsoluteTimeTolerance + kRelativeTimeTolerance * std::abs(measurement.time);
-  if (std::abs(measurement.time - moment) < tolerance) return Position::kAt;
-  return measurement.time > moment ? Position::kAfter : Position::kBefore;
+TimeBasedRun::Position TimeBasedRun::Locate(double time, double moment) {
+  const double tolerance = kAbsoluteTimeTolerance + kRelativeTimeTolerance * std::abs(time);
+  if (std::abs(time - moment) < tolerance) return Position::kAt;
+  return time > moment ? Position::kAfter : Position::kBefore;
 }
 
-TimeBasedRun::Position TimeBasedRun::LocateByDuration(const Data& measurement) const {
-  if (mParams.continuous) return Position::kBefore;
-  return Locate(measurement, mTriggerTime + mParams.duration);
+TimeBasedRun::Position TimeBasedRun::LocateByEnd(const Data& measurement) const {
+  const double end = mParams.continuous ? mEnd : std::min(mEnd, mTriggerTime + mParams.duration);
+  return Locate(measurement.time, end);
 }
 
 bool TimeBasedRun::HasOverrun(const TimeGraphParams& params) const {

@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <deque>
+#include <limits>
 #include <map>
 #include <memory>
 #include <optional>
@@ -25,6 +26,12 @@ class TimeBasedRun {
   // `params` are the present ones: the duration may have been extended.
   void Collect(Pass& pass, const TimeGraphParams& params);
 
+  // From now on nothing is delivered beyond the last time that a sensor has delivered.
+  void End();
+  // Whether a sensor still has values to come for such times: devices don't start at one moment,
+  // and the run is to end in whole rows. Those that have fallen silent aren't waited for.
+  bool AwaitsSamples() const;
+
   // Whether the run has gone on so long beyond its duration that nobody will stop it any more.
   bool HasOverrun(const TimeGraphParams& params) const;
 
@@ -39,33 +46,44 @@ class TimeBasedRun {
     kWaiting,   // for the trigger
     kCatchUp,   // another sensor has triggered; this one has yet to reach that time
     kLive,      // delivers what comes
-    kFinished,  // at the duration, or no longer collecting
+    kComplete,  // at the duration; goes on when that is extended
+    kFinished,  // no longer collecting
+  };
+
+  struct Progress {
+    Phase phase = Phase::kWaiting;
+    double lastTime = -std::numeric_limits<double>::infinity();  // delivered, in the device's time
+    double lastHeard = 0;                                        // by Clock::Seconds
+    Measurements surplus{};                                      // that came after the duration
   };
 
   // Where a measurement lies with respect to a moment, rounding aside.
   enum class Position { kBefore, kAt, kAfter };
 
+  void GoOn(Pass& pass);
   void Take(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  void TakeLast(Pass& pass, const std::shared_ptr<Sensor>& sensor);
   std::optional<size_t> FindTrigger(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
   void Trigger(Pass& pass, const Data& measurement);
   void CatchUp(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
   void GoLive(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch, size_t first);
-  void DeliverUntilDuration(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
+  void DeliverUntilEnd(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
   void Deliver(Pass& pass, const std::shared_ptr<Sensor>& sensor, Batch batch);
 
-  static Position Locate(const Data& measurement, double moment);
-  Position LocateByDuration(const Data& measurement) const;
+  static Position Locate(double time, double moment);
+  Position LocateByEnd(const Data& measurement) const;
 
   const double mStartTime;  // by Clock::Seconds
   const bool mIsFast;
   const CollectionTrigger mTrigger;  // its threshold in the sensor's base unit
-  const size_t mPrestore;
-  TimeGraphParams mParams;  // of the present pass
+  size_t mPrestore;                  // from the trigger on, at most what its sensor has
+  TimeGraphParams mParams;           // of the present pass
 
-  std::map<std::shared_ptr<Sensor>, Phase> mPhases;
+  std::map<std::shared_ptr<Sensor>, Progress> mProgress;
   bool mPrestoreReached = false;
   bool mTriggered;
-  double mTriggerTime = 0;  // in the devices' time
+  double mTriggerTime = 0;                                // in the devices' time
+  double mEnd = std::numeric_limits<double>::infinity();  // likewise, of a run that was stopped
   bool mCompletionReported = false;
   double mLastProgress = 0;  // when a sensor last brought what was still wanted
   std::map<std::shared_ptr<Sensor>, std::deque<std::shared_ptr<Data>>> mFastData;
