@@ -203,9 +203,8 @@ bool DataCollection::Prepare() {
     case CollectionMode::kFullSpectrum:
       return prepare(Every(1), 0);
     case CollectionMode::kManual:
-      return true;
     case CollectionMode::kLiveReadouts:
-      break;
+      break;  // they know no runs
   }
   return false;
 }

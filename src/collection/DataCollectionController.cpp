@@ -15,10 +15,6 @@
 namespace qor {
 namespace {
 
-bool SessionHasSensors(QorUdmSessionType type) {
-  return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
-}
-
 // Records in the document where shared data come from.
 void AddDataSharingSource(unsigned documentId, const pp::VarDictionary& params) {
   const std::string name = params.Get("sourceName").AsString();
@@ -76,12 +72,11 @@ bool DataCollectionController::PrepareNewExperiment(pp::VarDictionary params) {
 bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSessionType type,
                                                    pp::VarDictionary params) {
   Log(LogLevel::kNote, "%s, %d: doc %u", __func__, __LINE__, documentId);
-  mInExperiment = true;
-  mHasCollected = false;
+  BeginSession();
   const std::string spectrumMode = params.Get("spectrumMode").AsString();
   if (!spectrumMode.empty() && HasDevices())
     SensorWorld::Instance()->SetSpectrumDataMode(SpectrumDataModeFromString(spectrumMode), true);
-  SetupSensors(documentId, type);
+  SetupSensors(documentId);
 
   const bool isEmpty = params.Get("empty").AsBool();
   if (!isEmpty) {
@@ -104,14 +99,18 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
   return true;
 }
 
-// Releases the attachment lock, also when it throws.
-void DataCollectionController::SetupSensors(unsigned documentId, QorUdmSessionType type) {
-  const auto attachment = std::move(mAttachmentLock);
-  const bool hasSensors = SessionHasSensors(type);
-  if (!hasSensors) mSensorAutoConnectDisabled = true;
+void DataCollectionController::BeginSession() {
+  mInExperiment = true;
+  mHasCollected = false;
+  if (!UsesSensors()) mSensorAutoConnectDisabled = true;
   ApplySensorAutoConnect();
+}
+
+// Releases the attachment lock, also when it throws.
+void DataCollectionController::SetupSensors(unsigned documentId) {
+  const auto attachment = std::move(mAttachmentLock);
   // While a newer experiment has the sensors, their records must stay those of its document.
-  if (!hasSensors || !HasDevices()) return;
+  if (!UsesSensors() || !HasDevices()) return;
   Log(LogLevel::kNote, "%s, %d: autoconnect disabled %d", __func__, __LINE__,
       mSensorAutoConnectDisabled.load());
   StartDevices();
@@ -133,9 +132,7 @@ bool DataCollectionController::FinishImportingExperiment() {
 
 void DataCollectionController::ExperimentRestored() {
   Log("DataCollectionController::ExperimentRestored");
-  mInExperiment = true;
-  mHasCollected = false;
-  ApplySensorAutoConnect();
+  BeginSession();
   StartDevices();
   const auto dataSet = GetStoreCollection();
   if (dataSet && !mSensorAutoConnectDisabled && AddMissingSensorColumns(*dataSet))
@@ -164,12 +161,16 @@ void DataCollectionController::ExperimentClosing() {
 // ---- whose the devices are
 
 bool DataCollectionController::UsesSensors() const {
-  return SessionHasSensors(mExperiment.GetUdm().GetSessionType());
+  const QorUdmSessionType type = mExperiment.GetUdm().GetSessionType();
+  return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
 }
 
 void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {
   mSensorAutoConnectDisabled = disabled;
   ApplySensorAutoConnect();
+  if (disabled || !mInExperiment || mDataCollection.IsRunning()) return;
+  for (const auto& sensor : SensorWorld::Instance()->GetSensors())
+    if (!IsEnlisted(sensor)) AddSensor(sensor);
 }
 
 void DataCollectionController::ApplySensorAutoConnect() {

@@ -202,7 +202,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
 
   // ---- sensors
 
-  // The sensor world hears of it while the experiment is set up and no run is going on.
+  // True at the start of a session of typed or shared data, which takes no sensors unless it is
+  // asked to. The sensor world hears of it while the experiment is set up and no run is going on.
   void SetSensorAutoConnectDisabled(bool disabled);
   // Gives the time column the decimal places that an instrument's times need. Subtype 0 means the
   // document's own.
@@ -221,7 +222,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void PurgeOrphanedSensorRecords();
 
  private:
-  void SetupSensors(unsigned documentId, QorUdmSessionType type);
+  void BeginSession();
+  void SetupSensors(unsigned documentId);
   bool UsesSensors() const;
   void ApplySensorAutoConnect();
   void StartDevices();
@@ -229,6 +231,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
 
   void AddSensor(std::shared_ptr<Sensor> sensor);
   void RemoveSensor(std::shared_ptr<Sensor> sensor, std::shared_ptr<Device> device);
+  bool IsEnlisted(const std::shared_ptr<Sensor>& sensor) const;
   void Enlist(const std::shared_ptr<Sensor>& sensor);
   void EnlistAttachedSensors();
   void DismissSensors();

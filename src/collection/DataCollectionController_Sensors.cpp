@@ -49,6 +49,9 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.
   if (!sensor->HasChannel() || !HasDevices()) return;
+  // The first sensor ends the time of typing.
+  if (mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.GetSensors().empty())
+    mDataCollection.SetMode(CollectionMode::kTimeBased, true);
   Enlist(sensor);
   const auto dataSet = PrepareStoreCollection("");
   if (!dataSet) return;
@@ -77,9 +80,13 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   DistributeRemoteData();
 }
 
+bool DataCollectionController::IsEnlisted(const std::shared_ptr<Sensor>& sensor) const {
+  return std::ranges::count(mDataCollection.GetSensors(), sensor) > 0;
+}
+
 // From now on the sensor takes part in runs, and the client hears when it changes.
 void DataCollectionController::Enlist(const std::shared_ptr<Sensor>& sensor) {
-  if (std::ranges::count(mDataCollection.GetSensors(), sensor) > 0) return;
+  if (IsEnlisted(sensor)) return;
   Log("Adding Sensor to DataCollection: success %d", mDataCollection.AddSensor(sensor));
   if (const auto self = shared_from_this(); !sensor->GetDelegates().Contains(self))
     sensor->GetDelegates().Append(self);
@@ -92,9 +99,12 @@ void DataCollectionController::Enlist(const std::shared_ptr<Sensor>& sensor) {
     DeviceManager::UpdateChannelUDM(sensor, true);
 }
 
-// Those that were announced to an earlier experiment.
+// Those that were announced to an earlier experiment. Who ignores sensors keeps those it has.
 void DataCollectionController::EnlistAttachedSensors() {
-  for (const auto& sensor : SensorWorld::Instance()->GetSensors()) Enlist(sensor);
+  const auto dataSet = GetStoreCollection();
+  for (const auto& sensor : SensorWorld::Instance()->GetSensors())
+    if (!mSensorAutoConnectDisabled || (dataSet && dataSet->GetSensorStore(*sensor)))
+      Enlist(sensor);
 }
 
 // Without a word, and their columns stay.

@@ -240,9 +240,9 @@ int Session::Open(const pp::VarDictionary& params) {
   return mExperimentId;
 }
 
-int Session::Import(const std::string& document) {
+int Session::Import(const std::string& document, const std::string& format) {
   const pp::Var result =
-      Call("import", Json(R"({"path": "saved.xmbl", "format": "xmbl", "content": $})", document));
+      Call("import", Json(R"({"path": "saved", "format": $, "content": $})", format, document));
   mExperimentId = At(result, "experimentId").AsInt();
   Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
   Call("experiment-restoring");

@@ -98,7 +98,7 @@ class Session {
 
   // Both begin one that takes sensors, and return its id.
   int Open(const pp::VarDictionary& params = {});
-  int Import(const std::string& document);
+  int Import(const std::string& document, const std::string& format = "xmbl");
   void Close() { Call("experiment-closing"); }
   int GetExperimentId() const { return mExperimentId; }
   void SetExperimentId(int id) { mExperimentId = id; }

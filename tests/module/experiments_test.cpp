@@ -110,6 +110,40 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back() + 273.15, 0.01);
 }
 
+TEST(Tables, TakeNoSensorsUnlessTheyAreAskedTo) {
+  const HurriedClock clock{5};
+  struct Table {
+    const char* sessionType;
+    const char* format;
+  };
+  for (const auto& [type, format] :
+       {Table{"ManualEntry", "xmbl"}, Table{"DataRelay", "xmbl"}, Table{"ManualEntry", "csv"}}) {
+    SCOPED_TRACE(std::string(type) + " " + format);
+    Session session;
+    session.Close();
+    session.Open(Json(R"({"sessionType": $})", type));
+    session.Call("update-column-values",
+                 Json(R"({"id": $, "values": [[0, 4]]})", session.Column("Y").Get("id")));
+    const std::string saved = session.Export(format);
+    session.Close();
+    session.Import(saved, format);
+    const auto columns = session.ColumnNames();
+    session.AddSimulated("HXL-TMP", 0);
+    session.WaitFor("device-sensor-enum-completed");
+    session.Sync();
+    EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+    EXPECT_EQ(session.ColumnNames(), columns);
+
+    session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+    session.WaitFor("sensor-ready");
+    EXPECT_EQ(At(session.Heard("settings-changed").back(), "mode").AsString(), "time-based");
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+    EXPECT_EQ(session.Exported("Temperature"), session.Values("Temperature"));
+  }
+}
+
 class StudentExperiments : public Experiments {
  protected:
   StudentExperiments()
