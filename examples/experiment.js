@@ -82,8 +82,8 @@ class Experiment {
       case 'sensor-property-change':
       case 'sensor-calibration-changed':
         return change(this.sensors.get(params.uniqueId), params);
-      case 'sensor-id-changed': {
-        const known = this.sensors.get(params.oldId);
+      case 'sensor-id-changed': { // an older experiment may know the rest of it
+        const known = this.sensors.get(params.oldId) ?? this.#lab.lentSensor(params);
         this.sensors.delete(params.oldId);
         return this.sensors.set(params.uniqueId, { ...known, ...params });
       }

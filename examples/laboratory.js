@@ -93,6 +93,12 @@ class Laboratory extends EventEmitter {
     this.#experiments.delete(experiment.id);
   }
 
+  // What an older experiment was told of a sensor that a newer one has now.
+  lentSensor({ experimentId, oldId }) {
+    const others = [...this.#experiments.values()].filter(({ id }) => id !== experimentId);
+    return others.findLast(({ sensors }) => sensors.has(oldId))?.sensors.get(oldId);
+  }
+
   // Made at its first mention: an import tells its columns before it answers with the id.
   #experiment(id) {
     if (!this.#experiments.has(id)) this.#experiments.set(id, new Experiment(this, id));

@@ -242,7 +242,6 @@ void SensorWorld::OnSourceIdChanged(const Device& device) {
 
 void SensorWorld::TellOfNewId(const char* operation, const std::shared_ptr<Sensor>& sensor,
                               uint32_t previousId) const {
-  if (previousId == 0 || previousId == sensor->GetId()) return;
   Tell(operation, [&](auto& delegate) { delegate.OnSensorIdChanged(sensor, previousId); });
 }
 
@@ -266,12 +265,16 @@ bool SensorWorld::LoadDocument(uint32_t documentId) {
 
   AttachmentLock attachment = LockAttachment();
   const Sensors sensors = GetSensors();
-  std::vector<uint32_t> previousIds;
-  for (const auto& sensor : sensors) previousIds.push_back(sensor->GetId());
+  std::vector<Sensor::Record> previous;
+  for (const auto& sensor : sensors) previous.push_back(sensor->GetRecord());
 
   for (const auto& sensor : HandOutRecords(documentId, sensors))
     AddSensorToUdm(*sensor, documentId);
-  for (size_t i = 0; i < sensors.size(); ++i) TellOfNewId(__func__, sensors[i], previousIds[i]);
+  // Also where the id is the same in both documents: this experiment hasn't heard of the sensor
+  // yet.
+  for (size_t i = 0; i < sensors.size(); ++i)
+    if (sensors[i]->GetRecord() != previous[i])
+      TellOfNewId(__func__, sensors[i], previous[i].sensorId);
   attachment.reset();
 
   ApplySpectrumDataMode();

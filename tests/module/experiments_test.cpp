@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -75,6 +76,22 @@ TEST_F(Experiments, ThatAreImportedTakeOverAConnectedSensor) {
   session.Call("create-new-dataset");
   ExpectRun();
   EXPECT_THAT(session.Values("Temperature"), Each(DoubleNear(273.15, 1)));
+}
+
+TEST_F(Experiments, ThatAreOpenedBesideAnotherHearOfItsSensors) {
+  ExpectRun();
+  const std::string saved = session.Export();
+  const std::function<int()> openings[] = {[&] { return session.Import(saved); },
+                                           [&] { return session.Open(); }};
+  for (const auto& open : openings) {
+    const int id = open();
+    const pp::Var sensor = session.WaitFor("sensor-id-changed", [&](const pp::Var& params) {
+      return At(params, "experimentId").AsInt() == id;
+    });
+    EXPECT_EQ(At(sensor, "units").AsString(), "°C");
+    const pp::Var sensorId = At(sensor, "uniqueId");
+    EXPECT_EQ(session.ErrorOf("zero-sensor", Json(R"({"sensorId": $, "value": 1})", sensorId)), "");
+  }
 }
 
 TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {

@@ -194,6 +194,22 @@ test('a text that the module refuses is asked for in vain only once', { timeout:
   assert.match([...reopened.formulaErrors.values()].join(), /invalid custom expression/);
 });
 
+test('an experiment that is opened beside another takes its sensors over', { timeout: 120000 }, async (t) => {
+  const lab = await Laboratory.start();
+  t.after(() => lab.close());
+  const experiment = await lab.create();
+  const ready = lab.next('sensor-ready');
+  await lab.call('init-soft2-device-interface');
+  await lab.call('add-soft2-device', { orderCode: 'HXL-TMP' });
+  await ready;
+  const { fileString } = await experiment.call('export', { name: 'a', format: 'xmbl' });
+  const second = await lab.open('a', 'xmbl', fileString);
+  assert.equal(second.sensors.size, 1);
+  const [{ uniqueId, sensorInfo }] = second.sensors.values();
+  assert.ok(sensorInfo.calibration);
+  await second.call('zero-sensor', { sensorId: uniqueId, value: 1 });
+});
+
 test("a video's velocities get their trees", { timeout: 120000 }, async (t) => {
   const lab = await Laboratory.start({ shortName: 'YV' });
   t.after(() => lab.close());
