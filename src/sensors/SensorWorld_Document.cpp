@@ -68,13 +68,13 @@ bool HasColumn(uint32_t documentId, const _QorUdmSensorInfo& record) {
   return qor_udm_datacolumn_get_info(documentId, record.column_id, &*column);
 }
 
-// Those that can be read and name a sensor, in the document's order. Those whose column is gone
-// come last, or a sensor would take one of them and leave its own column behind.
+// Those that can be read, in the document's order. Those whose column is gone come last, or a
+// sensor would take one of them and leave its own column behind.
 std::vector<SensorRecord> ReadRecords(uint32_t documentId) {
   std::vector<SensorRecord> records, orphans;
   for (const uint32_t id : GetRecordIds(documentId)) {
     SensorRecord record;
-    if (qor_udm_sensor_get_info(documentId, id, &*record) && !UdmText(record->id_name).empty())
+    if (qor_udm_sensor_get_info(documentId, id, &*record))
       (HasColumn(documentId, *record) ? records : orphans).push_back(std::move(record));
   }
   std::ranges::move(orphans, std::back_inserter(records));
@@ -97,8 +97,8 @@ EquationType RecordedEquation(CalibrationType type) {
   return EquationType::kNone;
 }
 
-// A device of the newer family has several sensors with one catalogue id. So where the record comes
-// from such a device as this, the channel decides.
+// A device of the newer family has several sensors with one catalogue id, or with none if it has no
+// map. So where the record comes from such a device as this, the channel decides.
 bool MatchesById(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
   const auto channel = sensor.GetChannel();
   UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
@@ -108,7 +108,8 @@ bool MatchesById(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorI
     return std::cmp_equal(record.channel, channel->GetChannel()) &&
            record.auto_id == static_cast<uint32_t>(sensor.GetInfo()->autoId);
   }
-  return sensor.GetInfo()->id == record.id_name;
+  const std::string id = UdmText(record.id_name);
+  return !id.empty() && sensor.GetInfo()->id == id;
 }
 
 void Adopt(Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
@@ -173,9 +174,11 @@ bool SensorWorld::MatchSensor(const Sensor& sensor, uint32_t documentId,
     if (strcasecmp(calibration.c_str(), spectrum) == 0)
       return sensor.GetCalibration()->id == calibration;
 
-  if (naming == Naming::kDisplayName) return sensor.GetName() == record.id_name;
+  const std::string name = UdmText(record.id_name);
+  if (name.empty()) return false;
+  if (naming == Naming::kDisplayName) return sensor.GetName() == name;
   const auto device = sensor.GetDevice();
-  return device && device->GetOrderCode() == record.id_name;
+  return device && device->GetOrderCode() == name;
 }
 
 // ---- one sensor's record

@@ -55,6 +55,24 @@ TEST_F(NewerDevices, SensorsAreWhatTheMapSaysOrElseWhatTheChannelsSay) {
   EXPECT_THAT(AddedSensors(), ElementsAre("Force/Force/N", "Angle/Angle/rad"));
 }
 
+TEST_F(NewerDevices, WithoutAMapFindTheirColumnsAgain) {
+  Make(TwoChannelModel(""));
+  Plug();
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const auto columns = session.ColumnNames();
+  Unplug();
+  Plug();
+  EXPECT_EQ(session.ColumnNames(), columns);
+  Unplug();
+  const std::string saved = session.Export();
+  session.Close();
+  session.Import(saved);
+  EXPECT_EQ(session.ColumnNames(), columns);
+  Plug();
+  EXPECT_EQ(session.ColumnNames(), columns);
+}
+
 TEST_F(NewerDevices, MapsOfAnyLengthArriveWholeFromASlowDevice) {
   for (const size_t length : {400, 495, 10000}) {
     std::string map = "<HXLMap><!-- ";
