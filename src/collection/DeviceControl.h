@@ -240,7 +240,6 @@ class DeviceControl : public ClientReports,
   void DisconnectWireless(const std::shared_ptr<Device>& device, const std::string& name,
                           const char* notWireless, WhenDone whenDone);
   void FinishDisconnecting(const std::shared_ptr<Device>& device);
-  uint32_t ClaimSource(const std::string& name) const;
   uint32_t ClaimSource(const Device& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
   void BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId);

@@ -94,17 +94,17 @@ void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& 
 
 }  // namespace
 
-// Two devices of one kind get a source each, if the document has two.
-uint32_t DeviceControl::ClaimSource(const std::string& name) const {
+// The source that the document has for such a device; 0 when it expects none. Two devices of one
+// kind get a source each, if the document has two.
+uint32_t DeviceControl::ClaimSource(const Device& device) const {
   std::vector<uint32_t> taken;
   for (const KnownDevice& known : mDevices) taken.push_back(known.sourceId);
-  return mExperiment.GetUdm().ClaimRequiredDevice(name, taken);
-}
-
-// The source that the document has for such a device; 0 when it expects none.
-uint32_t DeviceControl::ClaimSource(const Device& device) const {
-  const bool isSpectrometer = IsXJ() || SourceTypeOf(device) == kQorUdmSourceOceanOptics;
-  return ClaimSource(isSpectrometer ? "SPEC" : device.GetOrderCode());
+  const Udm& udm = mExperiment.GetUdm();
+  const QorUdmSourceType kind = SourceTypeOf(device);
+  const bool isSpectrometer = IsXJ() || kind == kQorUdmSourceOceanOptics;
+  const uint32_t named =
+      udm.ClaimRequiredDevice(isSpectrometer ? "SPEC" : device.GetOrderCode(), taken);
+  return named != 0 ? named : udm.ClaimRequiredDevice(kind, taken);
 }
 
 void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {
@@ -132,7 +132,13 @@ void DeviceControl::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
   if (sourceId != 0) {
     Log("%s, %d: claiming source id %u", __func__, __LINE__, sourceId);
   } else {
-    if (mExperiment.IsStudentMode()) return;
+    if (mExperiment.IsStudentMode()) {
+      // It rests until another experiment wakes it. What it logs may be somebody's measurement.
+      if (device->GetRunState() == DeviceRunState::REMOTE_MEASURING) return;
+      device->StopEverything(true);
+      device->DetachAllSensors();
+      return;
+    }
     sourceId = AddSource(mExperiment.GetId(), *device);
     if (sourceId == 0) Log(LogLevel::kWarning, "Failed to add source to UDM");
     Log("%s, %d: source adde, id %u", __func__, __LINE__, sourceId);
@@ -145,9 +151,7 @@ void DeviceControl::LoadSources() {
     const QorUdmSourceType type = SourceTypeOf(*device);
     if (!device->IsConnected() || type == kQorUdmSourceUnknown || GetSourceId(device) != 0)
       continue;
-    uint32_t sourceId = 0;
-    if (IsNamedByOrderCode(type)) sourceId = ClaimSource(device->GetOrderCode());
-    if (type == kQorUdmSourceOceanOptics) sourceId = ClaimSource("SPEC");
+    uint32_t sourceId = ClaimSource(*device);
     if (sourceId != 0) {
       Log("%s, %d: claimed source sourceId %u", __func__, __LINE__, sourceId);
       BindToSource(device, sourceId);

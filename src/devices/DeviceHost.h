@@ -30,6 +30,9 @@ class DeviceHost {
   // All that follows is about it. Throws std::runtime_error when there is none. Any thread.
   virtual uint32_t GetExperimentId() const;
 
+  // Whether the experiment wants the sensors of the device. Any thread.
+  virtual bool TakesSensorsOf(const Device&) const { return true; }
+
   // Tells the client of a device's present state. Harmless for one that isn't listed. Any thread.
   virtual void UpdateDevice(std::shared_ptr<Device>) {}
 

@@ -7,6 +7,7 @@
 #include "src/collection/DataCollectionController.h"
 #include "src/collection/DeviceManager.h"
 #include "src/dataworld/DataWorld.h"
+#include "src/devices/Device.h"
 #include "src/devices/DeviceHost.h"
 #include "src/experiment/Experiment.h"
 #include "src/experiment/ExperimentFactory.h"
@@ -26,6 +27,12 @@ class ExperimentDevices final : public DeviceHost {
     if (const auto experiment = ExperimentFactory::FindDeviceExperiment())
       return experiment->GetId();
     throw std::runtime_error("Experiment not created");
+  }
+
+  // Students work with the devices that the document names.
+  bool TakesSensorsOf(const Device& device) const override {
+    const auto experiment = ExperimentFactory::FindDeviceExperiment();
+    return !experiment || !experiment->IsStudentMode() || device.GetSourceId() != 0;
   }
 
   void UpdateDevice(std::shared_ptr<Device> device) override {

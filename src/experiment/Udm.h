@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <list>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -25,6 +26,7 @@ class Udm {
   // A device that the loaded document expects.
   struct RequiredDevice {
     std::string name;
+    std::optional<QorUdmSourceType> kind;  // of one that the document doesn't name
     unsigned sourceId;
     bool claimed;
   };
@@ -85,9 +87,11 @@ class Udm {
   bool Export(const std::string& path, const std::string& /*format*/) { return Save(path); }
 
   void PopulateRequiredDevices();
-  // The document's first source of that name, but rather one that isn't `taken`; 0 when it has
-  // none.
-  unsigned ClaimRequiredDevice(const std::string& name, const std::vector<uint32_t>& taken = {});
+  // The document's first source of that name, or without a name and of that kind, but rather one
+  // that isn't `taken`; 0 when it has none.
+  unsigned ClaimRequiredDevice(const std::string& name,
+                               const std::vector<uint32_t>& taken = {}) const;
+  unsigned ClaimRequiredDevice(QorUdmSourceType kind, const std::vector<uint32_t>& taken) const;
   bool ReleaseRequiredDevice(unsigned sourceId);
 
   // ---- settings kept in the document
@@ -156,6 +160,9 @@ class Udm {
     int major = 0, minor = 0, patch = 0, build = 0;
     auto operator<=>(const Version&) const = default;
   };
+
+  template <class Matches>
+  unsigned FindRequiredDevice(const Matches& matches, const std::vector<uint32_t>& taken) const;
 
   bool CreateDocument(unsigned number, QorUdmOsType os, const std::string& version,
                       const std::string& appName);

@@ -136,16 +136,18 @@ void Udm::PopulateRequiredDevices() {
     const uint32_t sourceId = qor_udm_source_get_nth(mDocumentId, i);
     UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
     if (!qor_udm_source_get_info(mDocumentId, sourceId, &*source)) continue;
-    if (source->name) {
-      Log("%s, %d: adding required device '%s', sourceId %u", __func__, __LINE__, source->name,
+    const std::string name = UdmText(source->name);
+    if (!name.empty()) {
+      Log("%s, %d: adding required device '%s', sourceId %u", __func__, __LINE__, name.c_str(),
           sourceId);
-      mRequiredDevices.push_back({source->name, sourceId, false});
+      mRequiredDevices.push_back({name, std::nullopt, sourceId, false});
       continue;
     }
     const bool isSimulated = source->type == kQorUdmSourceSoft && IsXJ();
-    if (source->type != kQorUdmSourceOceanOptics && !isSimulated) continue;
-    Log("%s, %d: adding required spec device, sourceId %u", __func__, __LINE__, sourceId);
-    mRequiredDevices.push_back({"SPEC", sourceId, false});
+    const bool isSpectrometer = source->type == kQorUdmSourceOceanOptics || isSimulated;
+    Log("%s, %d: adding required %s device, sourceId %u", __func__, __LINE__,
+        isSpectrometer ? "spec" : "nameless", sourceId);
+    mRequiredDevices.push_back({isSpectrometer ? "SPEC" : "", source->type, sourceId, false});
     const auto listed = USBDeviceList::Instance()->GetDeviceList();
     if (isSimulated &&
         std::ranges::count(listed, kSoftDeviceDesc.productId, &USBDeviceDesc::productId) == 0)
@@ -153,14 +155,26 @@ void Udm::PopulateRequiredDevices() {
   }
 }
 
-unsigned Udm::ClaimRequiredDevice(const std::string& name, const std::vector<uint32_t>& taken) {
+template <class Matches>
+unsigned Udm::FindRequiredDevice(const Matches& matches, const std::vector<uint32_t>& taken) const {
   unsigned first = 0;
   for (const RequiredDevice& device : mRequiredDevices) {
-    if (device.name != name || device.claimed) continue;
+    if (!matches(device) || device.claimed) continue;
     if (std::ranges::count(taken, device.sourceId) == 0) return device.sourceId;
     if (first == 0) first = device.sourceId;
   }
   return first;
+}
+
+unsigned Udm::ClaimRequiredDevice(const std::string& name,
+                                  const std::vector<uint32_t>& taken) const {
+  return FindRequiredDevice(
+      [&](const RequiredDevice& device) { return !name.empty() && device.name == name; }, taken);
+}
+
+unsigned Udm::ClaimRequiredDevice(QorUdmSourceType kind, const std::vector<uint32_t>& taken) const {
+  return FindRequiredDevice([&](const RequiredDevice& device) { return device.kind == kind; },
+                            taken);
 }
 
 bool Udm::ReleaseRequiredDevice(unsigned sourceId) {

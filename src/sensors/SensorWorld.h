@@ -101,8 +101,8 @@ class SensorWorld final : public SensorDelegate {
   // ---- sensors
 
   // For a device's thread: makes a sensor that owns the entry, attaches it, gives it its record and
-  // announces it as added and then as online. False when the channel refuses it, or the device
-  // disconnects while somebody else has the attachment lock.
+  // announces it as added and then as online. False when the experiment doesn't want it, when the
+  // channel refuses it, or when the device disconnects while somebody else has the attachment lock.
   bool CreateAndAttachSensor(std::shared_ptr<SensorInfo> info, int autoId, DeviceChild& channel)
       EXCLUDES(mMutex);
   // Takes the sensor off the list, as detaching it does. False when it wasn't there.

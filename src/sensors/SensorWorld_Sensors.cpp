@@ -9,6 +9,7 @@
 #include "src/devices/Contained.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
+#include "src/devices/DeviceHost.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
@@ -58,6 +59,7 @@ void SensorWorld::ReleaseAttachment() {
 bool SensorWorld::CreateAndAttachSensor(std::shared_ptr<SensorInfo> info, int autoId,
                                         DeviceChild& channel) {
   channel.WaitForSourceId();  // not under the lock, which the loop may need before it gives one
+  if (!DeviceHost::Get()->TakesSensorsOf(channel.GetDevice())) return false;
   const auto sensor = std::make_shared<Sensor>(std::move(info), autoId);
   if (!channel.AttachSensor(sensor)) {
     Log("Failed to attach sensor to DeviceChild instance");

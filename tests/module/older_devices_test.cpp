@@ -48,8 +48,9 @@ std::string SensorMap() {
 
 class OlderDevices : public ::testing::Test {
  protected:
-  explicit OlderDevices(const std::string& application = "KB")
-      : session({.application = application, .sensorMap = SensorMap()}) {}
+  explicit OlderDevices(const std::string& application = "KB",
+                        const std::vector<std::string>& features = {})
+      : session({.application = application, .sensorMap = SensorMap(), .features = features}) {}
 
   void Plug(std::shared_ptr<OlderDevice> next) {
     device = std::move(next);
@@ -354,6 +355,31 @@ TEST_F(OlderChromatograph, SaysInItsRecordWhetherItIsReady) {
   for (int i = 0; i < 3; ++i) device->AnswerNext(0x27, {"7a 27 31"});
   EXPECT_EQ(session.ErrorOf("check-gc-temp-profile-ready", id),
             "-32000 Failed to check GC temp profile.");
+}
+
+class StudentDevices : public OlderDevices {
+ protected:
+  StudentDevices()
+      : OlderDevices("KB", {"ff-corvane-required-devices", "ff-corvane-student-mode"}) {}
+};
+
+TEST_F(StudentDevices, AreThoseOfTheFileAndNoOthers) {
+  PlugAndWait(OlderDevice::Probe());
+  Collect("Temperature");
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  WaitForSensor();
+  session.Sync();
+  const auto settings = session.Heard("settings-changed").size();
+  session.Forget();
+  session.AddSimulated("HXL-FOR", 0);
+  session.WaitFor("device-sensor-enum-completed");
+  session.Sync();
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+  EXPECT_EQ(session.Heard("settings-changed").size(), settings);
+  EXPECT_THAT(Collect("Temperature"), ElementsAre(6, 8.5, 3.5, 7.25));
 }
 
 }  // namespace
