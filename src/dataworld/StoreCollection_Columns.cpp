@@ -400,38 +400,6 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
 
 // ---- columns of each kind
 
-std::shared_ptr<DataStore> StoreCollection::CreateStore(const pp::VarDictionary& description) {
-  const QorUdmSessionType session = mWorld.GetHost().GetSessionType();
-  DataGroupParams params = DefaultDataGroupParams(session, StoreType::kManual);
-  const auto integer = [&](const char* key) {
-    const pp::Var value = description.Get(key);
-    return value.is_int() ? static_cast<uint32_t>(value.AsInt()) : 0;
-  };
-  const uint32_t foreignGroupId = integer("foreignGroupId");
-  const uint32_t previousId = integer("previousId");
-  if (const pp::Var name = description.Get("name"); name.is_string()) params.name = name.AsString();
-  if (const pp::Var units = description.Get("units"); units.is_string())
-    params.units = units.AsString();
-  if (const pp::Var editable = description.Get("editable"); editable.is_bool())
-    params.editable = editable.AsBool();
-  params.base = true;
-  _QorUdmPrecision precision;
-  if (qor_udm_precision_from_str(&precision, description.Get("formatStr").AsString().c_str())) {
-    params.precision = {.precision = static_cast<int32_t>(precision.digits),
-                        .useSigFigs = precision.significant_figures,
-                        .useSciNotation = precision.scientific,
-                        .automatic = false};
-  }
-
-  uint32_t groupId = foreignGroupId ? World().GetNativeId(foreignGroupId) : 0;
-  if (!groupId) groupId = qor_udm_document_new_id(GetDocumentId());
-  auto store = MakeStore(groupId, StoreType::kManual, params, nullptr, 0, previousId, false);
-  if (!store) return Failed(__func__);
-  store->SetForeignIds(integer("foreignId"), foreignGroupId);
-  AddStoreColumn(store, previousId ? GetDataStore(previousId) : nullptr, false);
-  return store;
-}
-
 // That of the other runs, so that they share their x axis; null when there is none to join.
 std::shared_ptr<DataGroup> StoreCollection::FindTimeGroup() const {
   for (const auto& other : World().GetStoreCollections()) {

@@ -161,6 +161,68 @@ TEST(Tables, TakeNoSensorsUnlessTheyAreAskedTo) {
   }
 }
 
+class SharedRuns : public Test {
+ protected:
+  // What a client does with a run that another computer shares.
+  void Share(int setId, const std::vector<double>& forces) {
+    session.Call("create-new-dataset", Json(R"({"foreignId": $})", setId));
+    int groupId = 901;
+    for (const auto& [name, values] :
+         {std::pair("Time", std::vector<double>{0, 1}), {"Force", forces}}) {
+      session.Call("create-new-column",
+                   Json(R"({"foreignSetId": $, "foreignGroupId": $, "foreignId": $, "name": $,
+                            "units": "u", "editable": false})",
+                        setId, groupId, setId * 10 + groupId, name));
+      ++groupId;
+      const pp::VarDictionary column = session.Column(name);
+      session.Call("dw:stream-to-columns",
+                   Json(R"({"updates": [{"dataSetId": $, "groupId": $, "rows": [], "values": $,
+                                         "wholeColumnFlag": true}]})",
+                        column.Get("dataSetId"), column.Get("groupId"),
+                        pp::VarArray(std::vector<pp::Var>(values.begin(), values.end()))));
+    }
+  }
+
+  Session session{{.opens = false}};
+};
+
+TEST_F(SharedRuns, HaveTheColumnsAndFormulasOfThoseBeforeThemAlsoAfterReopening) {
+  session.Open(Json(R"({"sessionType": "DataRelay", "empty": true})"));
+  Share(1, {2, 3});
+  EXPECT_FALSE(At(session.Heard("dw:data-group-properties-changed").back(), "editable").AsBool());
+  const auto addFormula = [&](const char* name, const char* input) {
+    const int groupId = session.Column(input).Get("groupId").AsInt();
+    const std::string text = "pow(\"" + std::to_string(groupId) + "\", 2)";
+    session.Call("create-user-calc-column",
+                 Json(R"({"name": $, "unit": "", "calcEquation": "custom", "calcCoefficients": [],
+                          "precision": {"precision": 3, "useSciNotation": false, "useSigFigs": false},
+                          "calcCustomEq": {"equStr": $, "parsed": {"expr":
+                            {"type": "FUNCTION", "name": "pow", "args": [
+                               {"type": "STRING", "columnGroupId": $},
+                               {"type": "NUMBER", "value": "2"}]}}}})",
+                      name, text, groupId));
+  };
+  addFormula("Square", "Force");
+  addFormula("Fourth", "Square");
+  const auto expectRun = [&](const std::vector<double>& fourth) {
+    EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Force", "Square", "Fourth"));
+    EXPECT_EQ(session.WaitForValues("Fourth", 2), fourth);
+    EXPECT_EQ(session.Exported("Fourth"), fourth);
+  };
+  expectRun({16, 81});
+  Share(2, {1, 3});
+  expectRun({1, 81});
+
+  const std::string saved = session.Export();
+  session.Close();
+  session.Import(saved);
+  Share(3, {3, 2});
+  session.ParseFormulas();
+  expectRun({81, 16});
+  Share(4, {2, 1});
+  expectRun({16, 1});
+}
+
 class StudentExperiments : public Experiments {
  protected:
   StudentExperiments()
