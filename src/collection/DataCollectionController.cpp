@@ -165,6 +165,11 @@ bool DataCollectionController::UsesSensors() const {
   return type != kQorUdmSessionDataSharing && type != kQorUdmSessionManualEntry;
 }
 
+// A device may still have been attaching a sensor for the experiment before.
+bool DataCollectionController::TakesSensors() const {
+  return UsesSensors() || (mInExperiment && !mSensorAutoConnectDisabled);
+}
+
 void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {
   mSensorAutoConnectDisabled = disabled;
   ApplySensorAutoConnect();

@@ -225,6 +225,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void BeginSession();
   void SetupSensors(unsigned documentId);
   bool UsesSensors() const;
+  bool TakesSensors() const;
   void ApplySensorAutoConnect();
   void StartDevices();
   void ReleaseDevices();

@@ -48,10 +48,10 @@ void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
 void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.
-  if (!sensor->HasChannel() || !HasDevices()) return;
-  // The first sensor ends the time of typing.
-  if (mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.GetSensors().empty())
-    mDataCollection.SetMode(CollectionMode::kTimeBased, true);
+  if (!sensor->HasChannel() || !HasDevices() || !TakesSensors()) return;
+  const bool endsTyping = mDataCollection.GetMode() == CollectionMode::kManual &&
+                          mDataCollection.GetSensors().empty();
+  if (endsTyping) mDataCollection.SetMode(CollectionMode::kTimeBased, true);
   Enlist(sensor);
   const auto dataSet = PrepareStoreCollection("");
   if (!dataSet) return;
@@ -59,7 +59,7 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("Existing store for sensor: %s", isNew ? "NO" : "YES");
   if (IsQZ() && IsVoltammetryPotential(*sensor))
     AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeCyclicVoltammetry);
-  if (isNew) RecomputeCollectionParams(mDataCollection.GetSensors());
+  if (isNew || endsTyping) RecomputeCollectionParams(mDataCollection.GetSensors());
 
   // A column that was there takes the sensor, which takes the column's unit and wavelength.
   const auto store = dataSet->CreateSensorStore(sensor);
@@ -101,6 +101,7 @@ void DataCollectionController::Enlist(const std::shared_ptr<Sensor>& sensor) {
 
 // Those that were announced to an earlier experiment. Who ignores sensors keeps those it has.
 void DataCollectionController::EnlistAttachedSensors() {
+  if (!TakesSensors()) return;
   const auto dataSet = GetStoreCollection();
   for (const auto& sensor : SensorWorld::Instance()->GetSensors())
     if (!mSensorAutoConnectDisabled || (dataSet && dataSet->GetSensorStore(*sensor)))
