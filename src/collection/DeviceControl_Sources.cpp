@@ -135,7 +135,7 @@ void DeviceControl::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
     if (mExperiment.IsStudentMode()) {
       // It rests until another experiment wakes it. What it logs may be somebody's measurement.
       if (device->GetRunState() == DeviceRunState::REMOTE_MEASURING) return;
-      device->StopEverything(true);
+      device->StopEverything(false);
       device->DetachAllSensors();
       return;
     }
