@@ -49,8 +49,8 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.
   if (!sensor->HasChannel() || !HasDevices() || !TakesSensors()) return;
-  const bool endsTyping = mDataCollection.GetMode() == CollectionMode::kManual &&
-                          mDataCollection.GetSensors().empty();
+  const bool endsTyping =
+      mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.GetSensors().empty();
   if (endsTyping) mDataCollection.SetMode(CollectionMode::kTimeBased, true);
   Enlist(sensor);
   const auto dataSet = PrepareStoreCollection("");

@@ -116,6 +116,9 @@ bool Udm::LoadDocument() {
     const bool collects = qor_udm_mbl_brain_get_info(mDocumentId, &brain);
     if (collects) qor_udm_mbl_brain_info_destroy(&brain);
     mSessionType = collects ? kQorUdmSessionNormal : kQorUdmSessionManualEntry;
+    // Noted, as the attached sensors are about to leave records that look like such settings.
+    info.SetSessionType(mSessionType);
+    if (!collects) info.Store();
   }
 
   PopulateRequiredDevices();

@@ -127,6 +127,15 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back() + 273.15, 0.01);
 }
 
+TEST_F(Experiments, OfTypedDataStayThatWhateverIsAttached) {
+  session.Import("a,b\n1,2\n", "csv");
+  const std::string saved = session.Export();
+  session.Import(saved);
+  EXPECT_EQ(At(session.Heard("dw:session-started").back(), "sessionType").AsString(),
+            "ManualEntry");
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("a", "b"));
+}
+
 TEST(Tables, TakeNoSensorsUnlessTheyAreAskedTo) {
   const HurriedClock clock{5};
   struct Table {
