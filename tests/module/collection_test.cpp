@@ -447,6 +447,7 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
 
 TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
   const auto gate = session.AddSimulated("HXL-QPG");
+  session.Forget();  // the sensor of channel 4 is yet to come
   for (const int channel : {1, 4})
     session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
                                                gate.id, channel, channel == 4));

@@ -79,7 +79,7 @@ TEST_F(World, WithoutAnExperimentASensorWaitsForItsId) {
   EXPECT_EQ(sensor->GetId(), 0u);
   EXPECT_TRUE(world.SetupDocument(OpenDocument()));
   EXPECT_STREQ(RecordOf(*sensor)->id_name, "FOR");
-  EXPECT_THAT(observer->Take(), IsEmpty());
+  EXPECT_THAT(observer->Take(), ElementsAre("Force was 0"));
 }
 
 TEST_F(World, EqualSensorsThatArriveAtOnceTakeDifferentRecords) {
