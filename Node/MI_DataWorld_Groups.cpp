@@ -256,8 +256,9 @@ pp::Var UpdateGroup(const InExperiment& in, int groupId, const pp::VarDictionary
   // Times are converted: a new label alone would make them wrong.
   const auto columnIds = group->GetColumnIds();
   const auto unit = Text("units").Find(properties);
-  if (unit && group->GetStoreType() == qor::StoreType::kTime && !columnIds.empty() &&
-      !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
+  const auto type = group->GetStoreType();
+  const bool isTime = type == qor::StoreType::kTime || type == qor::StoreType::kOffsetTime;
+  if (unit && isTime && !columnIds.empty() && !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
     return failed();
   SetProperties(*group, properties, in.dataWorld);
   if (!group->ApplyParams()) return failed();

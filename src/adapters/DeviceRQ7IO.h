@@ -183,6 +183,8 @@ class DeviceRQ7IO final : public Device {
   // How many samples such a run has; empty when the device can't log it.
   std::optional<uint32_t> CountOfflineSamples(const CollectionParams& params,
                                               const RunSetup& setup) const;
+  // Sends the cached ones, which the device had before it was asked for others.
+  void ReturnOfflineParams();
   // Sends them, and answers what the device has taken; empty when that isn't all.
   std::optional<RQ7IOSetOfflineParams> SetOfflineParams(const CollectionParams& params,
                                                         const RunSetup& setup);

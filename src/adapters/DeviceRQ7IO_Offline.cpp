@@ -263,12 +263,28 @@ bool DeviceRQ7IO::AgreesToLogOffline(const CollectionParams& params) {
   const RunSetup setup = PlanRun(*this, params);
   if (!CountOfflineSamples(params, setup)) return false;
   FetchOfflineCollectionStatus();
-  const bool holdsRun = GetNumberOfOfflineRuns() > 0;
+  if (GetNumberOfOfflineRuns() == 0) return SetOfflineParams(params, setup).has_value();
+  if (mIsRunRetrieved) return true;
   // Such a device may take no settings before its run is deleted, and there is no other way to ask.
-  // Then that is for the owner to decide, unless the run has been retrieved.
-  if ((holdsRun && mIsRunRetrieved) || SetOfflineParams(params, setup)) return true;
-  mIsRunInTheWay = holdsRun;
-  return false;
+  // Then that is for the owner to decide. One that takes them gets those of its run back, which the
+  // retrieval needs.
+  mIsRunInTheWay = true;
+  if (!FetchCachedOfflineCollectionParams()) return false;
+  const bool agrees = SetOfflineParams(params, setup).has_value();
+  ReturnOfflineParams();
+  mIsRunInTheWay = !agrees;
+  return agrees;
+}
+
+void DeviceRQ7IO::ReturnOfflineParams() {
+  const RQ7IOGetOfflineParams own = GetCachedOfflineParams();
+  auto request = SizedFor<RQ7IOSetOfflineParams>(mOfflineFeatureVersion);
+  request.channelMask = own.channelMask;
+  request.measurements = own.measurements;
+  request.periodMicroseconds = own.periodMicroseconds;
+  request.trigger = own.trigger;
+  RQ7IOSetOfflineParams answer = request;
+  Ask(RQ7IO_CMD_ID_SET_OFFLINE_PARAMS, BytesOf(request), BytesOf(answer));
 }
 
 bool DeviceRQ7IO::PrepareOfflineCollection(const CollectionParams& params) {

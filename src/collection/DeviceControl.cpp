@@ -299,12 +299,14 @@ void DeviceControl::ConnectBluetoothDevice(const std::string& address, WhenDone 
 }
 
 void DeviceControl::ConnectWireless(const std::shared_ptr<Device>& device, WhenDone whenDone) {
-  // One that is just being sent away comes back after that.
+  // One that is just being sent away comes back after that, unless it is sent away again.
   const auto connectThen = Continuation([device, whenDone](DeviceControl* self) {
-    self ? self->ConnectWireless(device, whenDone) : whenDone(false);
+    const bool comesBack = self && std::exchange(self->Know(device).comesBack, false);
+    comesBack ? self->ConnectWireless(device, whenDone) : whenDone(false);
   });
   if (device && device->GetState() == DeviceState::DISCONNECTING &&
       device->BeginDisconnecting(connectThen)) {
+    Know(device).comesBack = true;
     return;
   }
   // One that is connected, or about to be, keeps its observer.
@@ -333,6 +335,8 @@ void DeviceControl::DisconnectWireless(const std::shared_ptr<Device>& device,
     return whenDone(false);
   }
   device->SetDelegate({});
+  const auto known = std::ranges::find(mDevices, device, &KnownDevice::device);
+  if (known != mDevices.end()) known->comesBack = false;
   const auto finish = Continuation([whenDone](DeviceControl* self) {
     // The device could tell nobody of the end of its run.
     if (self) self->mDataCollection.EndLoggedRunIfOver();

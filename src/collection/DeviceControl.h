@@ -213,7 +213,8 @@ class DeviceControl : public ClientReports,
   struct KnownDevice {
     std::shared_ptr<Device> device;
     bool isActive = false;
-    bool isPassedBy = false;                                         // it has failed to connect
+    bool isPassedBy = false;  // it has failed to connect
+    bool comesBack = false;   // to be connected again as soon as it is disconnected
     std::shared_ptr<std::vector<WhenDone>> whenConnected = nullptr;  // while it is connecting
     uint32_t sourceId = 0;  // in this document; the device itself knows only the newest one's
     Deadline nextRescue = Deadline::At(0);  // before that it isn't connected again after an error

@@ -302,6 +302,8 @@ bool StoreCollection::ImportSensorRemoteData(const std::shared_ptr<Sensor>& sens
   // Final at once: no end of a collection follows an import.
   CheckCalcColumns(sensorStore->GetColumnId(), 0, count, true);
   CheckCalcColumns(timeStore->GetColumnId(), 0, count, true);
+  sensorStore->SignalUpdated();
+  timeStore->SignalUpdated();
   log->ClearRemoteData();
   return true;
 }

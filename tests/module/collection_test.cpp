@@ -432,7 +432,9 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
 
   const std::string saved = session.Export();
   session.Close();
+  session.Forget();
   session.Import(saved);
+  for (int sensor = 0; sensor < 2; ++sensor) session.WaitFor("sensor-ready");
   for (const std::string subMode : {"pulse", "gate"}) {
     SetMode("photogate-timing", (R"({"subMode": ")" + subMode + R"(", "numEvents": 4,
                                      "params": {"gateSeparation": 1, "flagWidth": 1, "units": "m"}})")
@@ -462,7 +464,7 @@ TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
       {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed"},
   };
   const auto set = [&](const auto& each, double measure) {
-    const std::string params = std::string(R"({"units": "m", )") + each.measure + ": $}";
+    const std::string params = std::string(R"({"units": "cm", )") + each.measure + ": $}";
     return session.ErrorOf("set-collection-params", Json(R"({"mode": "photogate-timing", "params":
                                     {"subMode": $, "numEvents": 8, "params": )" +
                                                              params + "}}",
@@ -477,6 +479,7 @@ TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
     session.Collect();
     const auto measured = session.Exported(each.column);
     EXPECT_THAT(measured, Contains(Gt(0)));
+    const std::string units = session.Column(each.column).Get("units").AsString();
     const auto isMeasured = [&](double factor) {
       const auto anew = session.Exported(each.column);
       return std::ranges::equal(anew, measured, [&](double now, double then) {
@@ -492,6 +495,7 @@ TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
       const auto thermometer = session.AddSimulated("HXL-TMP");
       session.Sync();
       EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
+      EXPECT_EQ(session.Column(each.column).Get("units").AsString(), units);
       EXPECT_NE(set(kCases[&each == kCases], 1), "") << "that is another sub-mode";
       ASSERT_EQ(set(each, 0.2 * factor), "");
       EXPECT_TRUE(Eventually([&] { return isMeasured(factor); })) << factor;

@@ -451,6 +451,12 @@ TEST_F(TwoLoggers, LogBothOrNeither) {
     EXPECT_EQ(second.state, kCompleted);
     refuser->refusesSettings = false;
   }
+
+  // Nor does the trigger of a run that the other refuses move this one's times.
+  session.SetTimes(0, 0, Logging(0.5, 10, Trigger(3, 4)));
+  EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+  EXPECT_EQ(Retrieve(false), "");
+  EXPECT_EQ(session.Exported("Time").front(), 0);
 }
 
 }  // namespace
