@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <mutex>
 #include <numeric>
 #include <thread>
@@ -299,11 +300,18 @@ TEST_F(NewerDevices, UnpluggedInAnyStateItAnswersEachRequestAndWorksWhenItIsBack
     AddAttributes(*firmware, {{}});
     AddCalibration(*firmware, {0});
   };
+  std::atomic<bool> hasLeft;
   const auto unplugAt = [&](uint8_t code) {
+    hasLeft = false;
     firmware->On(code, [&](const Bytes&) {
       usb->Unplug(0x1a);
+      hasLeft = true;
       return Reply::Silence();
     });
+  };
+  // Or it would pull the next one out.
+  const auto awaitUnplugging = [&](uint8_t code) {
+    return firmware->PayloadsOf(code).empty() || Eventually([&] { return hasLeft.load(); });
   };
   const Bytes connectCommands = Hex("50 10 27 62 6a");
   for (int round = 0; round < Repetitions(8, 300); ++round) {
@@ -315,6 +323,7 @@ TEST_F(NewerDevices, UnpluggedInAnyStateItAnswersEachRequestAndWorksWhenItIsBack
       const SkipSettling skip(socket);
       session.Send("-poll-devices");
       ASSERT_TRUE(firmware->WaitFor(connectCommands[round % connectCommands.size()]));
+      ASSERT_TRUE(awaitUnplugging(connectCommands[round % connectCommands.size()]));
     }
     Unplug();
 
@@ -331,6 +340,7 @@ TEST_F(NewerDevices, UnpluggedInAnyStateItAnswersEachRequestAndWorksWhenItIsBack
       return session.CountAnswers(request) > 0 ||
              (code != 0 && !firmware->PayloadsOf(code).empty());
     }));
+    ASSERT_TRUE(awaitUnplugging(code));
     Unplug();
     EXPECT_EQ(session.CountAnswers(request), 1) << method;
   }
