@@ -108,7 +108,9 @@ void Logger::Write(const char* domain, LogLevel level, const char* format, va_li
   const size_t room = sizeof line - static_cast<size_t>(prefix);
   const int length = std::vsnprintf(line + prefix, room, format, arguments);
   if (length < 0 || static_cast<size_t>(length) >= room) return;
-  WriteLogLine(std::string_view(line, static_cast<size_t>(prefix + length)));
+  std::string_view text(line, static_cast<size_t>(prefix + length));
+  if (text.ends_with('\n')) text.remove_suffix(1);  // the libraries end their lines themselves
+  WriteLogLine(text);
 }
 
 bool Logger::Passes(const char* domain, LogLevel level) const {

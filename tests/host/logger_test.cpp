@@ -21,7 +21,7 @@ TEST(Logger, FiltersByLevelAndDomain) {
   logger.Log("NM", LogLevel::kInfo, "hidden");
   qor::Log("hidden");
   logger.SetDomainLevel("UDM", LogLevel::kTrace);
-  native_modules_log_func("UDM", 7, "%s", "shown");
+  native_modules_log_func("UDM", 7, "%s\n", "shown");
   native_modules_log_func(nullptr, 4, "without a domain");
   logger.Log("NM", static_cast<LogLevel>(-1), "never");
   EXPECT_THAT(lines.Take(),
