@@ -96,23 +96,31 @@ pp::Var Extend(const InExperiment& in, double factor) {
 // Behind an error that the user can do something about.
 constexpr char kRunInTheWay[] = " A device holds a logged run: retrieve or delete it first.";
 
-pp::Var Start(const InExperiment& in, const pp::VarDictionary&) {
+// Does the work when no stopped run goes on: a device that records a fast one hands over first what
+// it has.
+void GuardAfterRun(const Reply& reply, const InExperiment& in, const std::function<void()>& work) {
+  const auto isOver = [experiment = in.experiment] {
+    const auto controller = experiment->GetController();
+    return !controller || !controller->GetDataCollection().IsEnding();
+  };
+  GuardWhen(reply, isOver, work);
+}
+
+void Start(const Reply& reply, const InExperiment& in, const pp::VarDictionary&) {
   Log("Starting Measurements...");
-  if (in.Controller().StartCollection()) return pp::Var::kNull;
-  std::string error = "Could not start collection.";
-  if (in.Controller().HasLoggedRunInTheWay()) error += kRunInTheWay;
-  return Module_Instance::ErrorVar(error);
+  GuardAfterRun(reply, in, [reply, experiment = in.experiment] {
+    const InExperiment in(experiment);
+    if (in.Controller().StartCollection()) return reply(pp::Var::kNull);
+    std::string error = "Could not start collection.";
+    if (in.Controller().HasLoggedRunInTheWay()) error += kRunInTheWay;
+    reply(Module_Instance::ErrorVar(error));
+  });
 }
 
 void Stop(const Reply& reply, const InExperiment& in, const pp::VarDictionary&) {
   Log("Stopping Measurements...");
   in.Controller().StopCollection();
-  // A device that records a fast run hands over first what it has.
-  const auto isOver = [experiment = in.experiment] {
-    const auto controller = experiment->GetController();
-    return !controller || !controller->GetDataCollection().IsEnding();
-  };
-  GuardWhen(reply, isOver, [reply, experiment = in.experiment] {
+  GuardAfterRun(reply, in, [reply, experiment = in.experiment] {
     // Formulas lag behind their inputs. With the answer the client has the run's final table.
     const InExperiment in(experiment);
     in.dataWorld.FinishCalculations();

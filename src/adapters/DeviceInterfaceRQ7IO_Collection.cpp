@@ -118,6 +118,7 @@ int DeviceInterfaceRQ7IO::GetMeasurements(DeviceChild& anyChannel, std::shared_p
                                           int max) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyChannel.GetDevice());
   if (!device) return 0;
+  device->NoteHandOver();
   if (device->GetFiniteCollectionStatus() == Finite::FINITE_COLLECTING &&
       !FetchFiniteRunIfComplete(*device)) {
     return 0;

@@ -196,7 +196,7 @@ bool DeviceRQ7IO::EndRecording() {
   if (!IsConnected() || !IsRecordingFiniteRun()) return false;
   Recording from = Recording::kGoesOn;
   mRecording.compare_exchange_strong(from, Recording::kIsToEnd);
-  return OwesSamples() && !mSamplesDue.load().HasPassed();
+  return !mHasHandedOver && !mSamplesDue.load().HasPassed();
 }
 
 bool DeviceRQ7IO::MustEndRecording() {

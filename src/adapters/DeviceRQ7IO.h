@@ -96,7 +96,12 @@ class DeviceRQ7IO final : public Device {
 
   // ---- for the device's thread, while a fast run is recorded and read
 
-  void BeginRecording() { mRecording = Recording::kGoesOn; }
+  void BeginRecording() {
+    mRecording = Recording::kGoesOn;
+    mHasHandedOver = false;
+  }
+  // For each read, when all that was read before it is with the sensors.
+  void NoteHandOver() { mHasHandedOver = !OwesSamples(); }
   // Answers once that the device is to end it.
   bool MustEndRecording();
   bool HasEndedRecording() const { return mRecording == Recording::kEnded; }
@@ -201,6 +206,7 @@ class DeviceRQ7IO final : public Device {
   std::atomic<bool> mIsRunInTheWay{false};
 
   std::atomic<Recording> mRecording{Recording::kGoesOn};
+  std::atomic<bool> mHasHandedOver{false};
   std::atomic<Deadline> mSamplesDue{Deadline::At(0)};
 
   mutable Mutex mMapMutex;

@@ -110,7 +110,7 @@ void DataCollectionController::BeginSession() {
 void DataCollectionController::SetupSensors(unsigned documentId) {
   const auto attachment = std::move(mAttachmentLock);
   // While a newer experiment has the sensors, their records must stay those of its document.
-  if (!UsesSensors() || !HasDevices()) return;
+  if (!HasDevices()) return;
   Log(LogLevel::kNote, "%s, %d: autoconnect disabled %d", __func__, __LINE__,
       mSensorAutoConnectDisabled.load());
   StartDevices();
@@ -225,7 +225,7 @@ void DataCollectionController::SuspendDevices() {
 void DataCollectionController::ResumeDevices() {
   SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   ApplySensorAutoConnect();
-  if (!mInExperiment || !UsesSensors()) return;
+  if (!mInExperiment) return;
   for (const auto& device : GetDevices())
     if (device->IsConnected()) UpdateDocumentSourceID(device);
   StartDevices();

@@ -107,8 +107,11 @@ void DataCollectionController::StopCollection() {
     Log("DCC::StopCollection() called, but still waiting for spectrum data.");
     return;
   }
+  const auto dataSet = GetStoreCollection();
   if (mDataCollection.Stop()) {
     Log("Measurements Stopped");
+    // What a device still hands over belongs there, whatever the client makes meanwhile.
+    if (mDataCollection.IsEnding() && !mStoppedDataSet.Lock()) mStoppedDataSet.Set(dataSet);
     AfterRun();
   }
   mExperiment.ReportAgeOnce(false);
@@ -136,6 +139,7 @@ void DataCollectionController::EndLocalRun() {
 // Takes up what has rested during a run. Harmless when that was done already.
 void DataCollectionController::AfterRun() {
   if (mDataCollection.IsRunning() || IsClosing()) return;
+  mDataCollection.StopLocalRun();  // its thread may be at its last lines
   mWaitingForSpectrum = false;
   mStopAfterSpectrum = false;
   mStoppedDataSet.Clear();

@@ -45,6 +45,7 @@ struct DataCollection::Run {
   DropCountingRun drops;
   PhotogateRun gates;
   Measurements readBuffer;
+  TimeGraphParams timeParams{};  // of the last pass before a stop
 };
 
 bool DataCollection::Start() {
@@ -74,8 +75,8 @@ bool DataCollection::Start() {
 
 bool DataCollection::Stop() {
   if (mRunning && SensorWorld::Instance()->EndRecording()) {
-    mIsEnding = true;
-    return true;
+    MutexLock lock(mWakeMutex);
+    if (mRunning) return mIsEnding = true;  // else it has just ended by itself
   }
   if (StopLocalRun()) return true;
   const bool stopped = SensorWorld::Instance()->StopRemoteCollection();
@@ -153,13 +154,15 @@ void DataCollection::RunPass(Run& run) {
   const auto delegate = OrNobody(mDelegate.Lock());
   const auto sensors = Sensors();
   Pass pass(*sensors, *delegate, run.readBuffer);
-  switch (mMode) {
-    case CollectionMode::kTimeBased: {
-      const auto params = ParamsOf<TimeGraphParams>();
-      run.timeBased.Collect(pass, params);
-      if (run.timeBased.HasOverrun(params)) AskRunToEnd();
+  // Settings that are made while a device hands over a run, which is one by time, are for the next.
+  const bool isEnding = mIsEnding;
+  if (!isEnding) run.timeParams = ParamsOf<TimeGraphParams>();
+  switch (isEnding ? CollectionMode::kTimeBased : mMode.load()) {
+    case CollectionMode::kTimeBased:
+      if (isEnding) run.timeBased.EndLive();
+      run.timeBased.Collect(pass, run.timeParams);
+      if (run.timeBased.HasOverrun(run.timeParams)) AskRunToEnd();
       break;
-    }
     case CollectionMode::kEventsWithEntry:
     case CollectionMode::kSelectedEvents:
       run.events.Collect(pass, mKeep);
@@ -187,7 +190,7 @@ void DataCollection::RunPass(Run& run) {
 // What has come since the last pass, and the values of devices that are behind the others.
 void DataCollection::FinishRows(Run& run) {
   RunPass(run);
-  if (mMode != CollectionMode::kTimeBased) return;
+  if (!mIsEnding && mMode != CollectionMode::kTimeBased) return;
   run.timeBased.End();
   for (const auto limit = Deadline::In(kLongestEnd);
        run.timeBased.AwaitsSamples() && !limit.HasPassed(); RunPass(run))

@@ -220,7 +220,8 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
   if (!IsLoaded(kind, mHost.GetSubset())) return;
 
   const auto dataSet = std::make_shared<StoreCollection>(*this, dataSetId);
-  dataSet->SetKind(kind);
+  // A video's is one like any other here.
+  dataSet->SetKind(kind == kQorUdmDatasetVideoAnalysis ? kQorUdmDatasetOrdinary : kind);
   if (mHost.GetSessionType() != kQorUdmSessionDataSharing) {
     dataSet->SetForeignId(foreignId);
     RecordForeignId(dataSetId, foreignId);

@@ -7,6 +7,7 @@
 
 #include "src/dataworld/SensorStore.h"
 #include "src/devices/Data.h"
+#include "src/devices/Device.h"
 #include "src/devices/DeviceChild.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
@@ -124,6 +125,16 @@ void TimeBasedRun::Collect(Pass& pass, const TimeGraphParams& params) {
   };
   if (std::ranges::all_of(pass.sensors, isFinished) && !std::exchange(mCompletionReported, true))
     pass.delegate.OnCompleteCollection();
+}
+
+void TimeBasedRun::EndLive() {
+  if (std::isfinite(mEnd)) return;
+  double end = -std::numeric_limits<double>::infinity();
+  for (const auto& [sensor, progress] : mProgress) {
+    const auto device = sensor->GetDevice();
+    if (device && !device->IsRecordingFiniteRun()) end = std::max(end, progress.lastTime);
+  }
+  if (std::isfinite(end)) mEnd = end;
 }
 
 void TimeBasedRun::End() {

@@ -26,6 +26,9 @@ class TimeBasedRun {
   // `params` are the present ones: the duration may have been extended.
   void Collect(Pass& pass, const TimeGraphParams& params);
 
+  // The user has stopped the run while devices still hand over what they have recorded: no other
+  // sensor brings anything more.
+  void EndLive();
   // From now on nothing is delivered beyond the last time that a sensor has delivered.
   void End();
   // Whether a sensor still has values to come for such times: devices don't start at one moment,
