@@ -268,6 +268,7 @@ class StoreCollection : public DataStoreDelegate,
   uint32_t CountStruckRows(uint32_t columnId) const;
   // Tells the client which rows of the column are struck now.
   void ReportStruckRows(uint32_t columnId) const;
+  void ReportMovedStrikes() const;
   bool IsCellStruck(int columnId, int row) const;
 
   // ---- calculated columns
@@ -382,7 +383,7 @@ class StoreCollection : public DataStoreDelegate,
   void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
   bool AddManualCopy(const DataGroup& group);
 
-  std::shared_ptr<DataGroup> FindTimeGroup() const;
+  std::shared_ptr<DataStore> MakeBaseStore(StoreType type, DataGroupParams& params);
   void ReplaceWavelengths(const ColumnIndex& index,
                           const std::shared_ptr<WavelengthStore>& wavelengths,
                           std::vector<double> axis);
@@ -419,6 +420,7 @@ class StoreCollection : public DataStoreDelegate,
   std::atomic<uint32_t> mRowCount{0};
   // Rows that the calculated columns have been computed for, whatever they depend on.
   std::atomic<uint32_t> mCoveredRows{0};
+  std::atomic<bool> mHasMovedRows{false};  // during a run
   std::shared_ptr<ManualStore> mManualX;
   std::shared_ptr<ManualStore> mManualY;
 

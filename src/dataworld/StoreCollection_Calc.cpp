@@ -227,6 +227,7 @@ void StoreCollection::UpdateEndOfCollectionCalcColumns() {
     if (equation->ZeroCellOnly() && GetRowCount())
       ChangePending(20, [&](CalcChangeSet& changes) { changes.SetLatestAfterUpdate(columnId); });
   }
+  if (mHasMovedRows.exchange(false)) ReportMovedStrikes();
   World().OnDataSetUpdated(mDataSetId);
 }
 

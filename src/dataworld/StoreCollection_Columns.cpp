@@ -400,14 +400,22 @@ DataGroupParams StoreCollection::CalcParamsOfDocument(uint32_t documentId,
 
 // ---- columns of each kind
 
-// That of the other runs, so that they share their x axis; null when there is none to join.
-std::shared_ptr<DataGroup> StoreCollection::FindTimeGroup() const {
+// Joins the group of the other runs, if there is one, so that they share their x axis. `params` are
+// then that group's.
+std::shared_ptr<DataStore> StoreCollection::MakeBaseStore(StoreType type, DataGroupParams& params) {
+  uint32_t groupId = 0;
   for (const auto& other : World().GetStoreCollections()) {
-    const auto times = other->GetKind() == kRegular ? other->GetTimeStore() : nullptr;
-    if (!times || std::dynamic_pointer_cast<OffsetTimeStore>(times)) continue;
-    if (times->GetGroup() && !GetDataStoreByGroupId(times->GetGroupId())) return times->GetGroup();
+    if (other->GetKind() != kRegular || type == StoreType::kOffsetTime) continue;
+    for (const auto& store : other->GetStores()) {
+      const auto& group = store->GetGroup();
+      if (groupId || !group || group->GetStoreType() != type ||
+          GetDataStoreByGroupId(group->GetGroupId()))
+        continue;
+      groupId = group->GetGroupId();
+      params = *group->GetParams();
+    }
   }
-  return nullptr;
+  return MakeStore(groupId, type, params, nullptr, 0, GetColumnIdAtPosition(0), true);
 }
 
 std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdmTimeUnit unit,
@@ -422,10 +430,7 @@ std::shared_ptr<TimeStore> StoreCollection::CreateTimeStore(double delta, QorUdm
   params.precision.precision = 3;
   if (const std::string name = TimeStore::UnitName(unit); !name.empty()) params.units = name;
 
-  const auto group = type == StoreType::kTime ? FindTimeGroup() : nullptr;
-  if (group) params = *group->GetParams();
-  auto store = std::dynamic_pointer_cast<TimeStore>(MakeStore(
-      group ? group->GetGroupId() : 0, type, params, nullptr, 0, GetColumnIdAtPosition(0), true));
+  auto store = std::dynamic_pointer_cast<TimeStore>(MakeBaseStore(type, params));
   if (!store) return Failed(__func__);
   store->Preallocate(preallocateRows, false);
   if (!store->GetGroup()) return store;
@@ -496,8 +501,8 @@ std::shared_ptr<WavelengthStore> StoreCollection::CreateWavelengthStore() {
   params.name = "Wavelength";
   params.units = "nm";
   params.precision = {.precision = 1};
-  auto store = std::dynamic_pointer_cast<WavelengthStore>(
-      MakeStore(0, StoreType::kWavelength, params, nullptr, 0, GetColumnIdAtPosition(0), true));
+  auto store =
+      std::dynamic_pointer_cast<WavelengthStore>(MakeBaseStore(StoreType::kWavelength, params));
   if (!store) return Failed(__func__);
   if (const auto& group = store->GetGroup()) {
     group->SetPrecision(params.precision, true, false);
@@ -609,8 +614,8 @@ std::shared_ptr<EventStore> StoreCollection::CreateEventStore(const std::string&
   params.name = name;
   params.units = units;
   params.base = base;
-  const uint32_t sibling = base ? GetColumnIdAtPosition(0) : 0;
-  const auto store = MakeStore(0, StoreType::kEvent, params, nullptr, 0, sibling, base);
+  const auto store = base ? MakeBaseStore(StoreType::kEvent, params)
+                          : MakeStore(0, StoreType::kEvent, params, nullptr, 0, 0, false);
   if (!store) return Failed(__func__);
   if (const auto& group = store->GetGroup()) group->SetBase(base, false, false);
   PlaceByBase(store);

@@ -130,7 +130,9 @@ bool StoreCollection::IntakeTimed(const std::shared_ptr<Sensor>& sensor,
     if (store != timeStore && !IsManual(*store) && !IsCalculated(*store))
       ReportRows(store, first, changed, full);
   ReportRows(timeStore, first, changed, full);
-  if (moved) RecomputeMovedRows(*index, first);
+  if (!moved) return true;
+  RecomputeMovedRows(*index, first);
+  mHasMovedRows = true;
   return true;
 }
 
@@ -351,6 +353,7 @@ bool StoreCollection::AddObjectTimedData(uint32_t objectId, const std::vector<do
   for (const auto& store : index->GetStores())
     if (store != timeStore) ReportRows(store, first, changed, true);
   ReportRows(timeStore, first, changed, true);
+  if (changed > 1) ReportMovedStrikes();
   return stored;
 }
 
@@ -536,6 +539,12 @@ void StoreCollection::ReportStruckRows(uint32_t columnId) const {
   pp::VarArray rows;
   GetStruckRows(columnId, rows);
   World().OnStrikethroughChanged(mDataSetId, columnId, rows);
+}
+
+// The marks have moved with the cells.
+void StoreCollection::ReportMovedStrikes() const {
+  for (const auto& store : GetStores())
+    if (CountStruckRows(store->GetColumnId()) > 0) ReportStruckRows(store->GetColumnId());
 }
 
 void StoreCollection::UnstrikeAllRows() {

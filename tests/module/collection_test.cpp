@@ -285,7 +285,7 @@ TEST_F(Collection, ReturnsToTypedColumnsWhenTheLastSensorGoesUnused) {
   EXPECT_FALSE(At(removals.at(1), "haveSensors").AsBool());
 }
 
-TEST_F(Collection, SharesItsTimesWithAnOlderDataSetThatIsTheLatestAgain) {
+TEST_F(Collection, SharesItsBaseWithAnOlderDataSetThatIsTheLatestAgain) {
   const int older = session.Column("Y").Get("dataSetId").AsInt();
   session.Call("update-column-values",
                Json(R"({"id": $, "values": [[0, 4]]})", session.Column("Y").Get("id")));
@@ -294,22 +294,53 @@ TEST_F(Collection, SharesItsTimesWithAnOlderDataSetThatIsTheLatestAgain) {
   session.SetTimes(0.5, 1);
   session.Collect();
   const int newer = session.Column("Time").Get("dataSetId").AsInt();
-  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", older));
+  const auto makeLatest = [&](int dataSet) {
+    session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", dataSet));
+  };
+  makeLatest(older);
   session.Collect();
-
-  std::set<int> groups, dataSets;
-  for (const pp::Var& column : session.Heard("dw:data-column-added")) {
-    if (!At(column, "name").AsString().starts_with("Time")) continue;
-    groups.insert(At(column, "groupId").AsInt());
-    dataSets.insert(At(column, "dataSetId").AsInt());
+  for (const int dataSet : {newer, older}) {
+    makeLatest(dataSet);
+    SetMode("selected-events");
+    session.Call("add-event-data", Json(R"({"id": $, "value": null, "readings": []})",
+                                        session.Column("Event").Get("id")));
   }
-  EXPECT_THAT(groups, SizeIs(1));
-  EXPECT_THAT(dataSets, ElementsAre(older, newer));
+  session.SetTimes(0.5, 1);
+
+  for (const char* name : {"Time", "Event"}) {
+    std::set<int> groups, dataSets;
+    for (const pp::Var& column : session.Heard("dw:data-column-added")) {
+      if (!At(column, "name").AsString().starts_with(name)) continue;
+      groups.insert(At(column, "groupId").AsInt());
+      dataSets.insert(At(column, "dataSetId").AsInt());
+    }
+    EXPECT_THAT(groups, SizeIs(1)) << name;
+    EXPECT_THAT(dataSets, ElementsAre(older, newer)) << name;
+  }
 
   // Its columns aren't saved, so no run goes there.
   session.Call("create-new-dataset", R"({"type": "function-model"})");
   session.Collect();
   EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(3));
+}
+
+TEST_F(Collection, TellsWhereStruckRowsAreWhenARunFillsTheGaps) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const pp::VarDictionary column = session.Column("Temperature");
+  session.Call("strike-rows",
+               Json(R"({"dataSetId": $, "row": 1, "count": 1, "strikethrough": true})",
+                    column.Get("dataSetId")));
+  session.SetTimes(0.25, 1);
+  session.Collect();
+  const auto reports = session.Heard("dw:strikethrough-changed");
+  const auto last =
+      std::ranges::find(reports.rbegin(), reports.rend(), column.Get("id").AsInt(),
+                        [](const pp::Var& each) { return At(each, "columnId").AsInt(); });
+  ASSERT_NE(last, reports.rend());
+  EXPECT_EQ(pp::VarArray(At(*last, "struckRows")).GetLength(), 1u);
+  EXPECT_EQ(At(*last, "struckRows.0").AsInt(), 2);
 }
 
 TEST_F(Collection, TellsOfAGroupThatGoesWithItsLastColumn) {
