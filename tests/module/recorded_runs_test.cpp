@@ -211,7 +211,7 @@ TEST_F(HandOvers, GoOnAfterAStopWithoutKeepingOthersWaiting) {
   Record();
   HandOver(0);
   const int stop = session.Send("stop-measurements");
-  session.Call("get-hxl-device-sources");
+  session.SetTimes(0.5, 0.1);  // for the next run
   EXPECT_EQ(session.CountAnswers(stop), 0);
   EXPECT_THAT(session.Heard("collection-ended"), IsEmpty());
   for (size_t share = 1; share < 4; ++share) HandOver(share);
