@@ -74,12 +74,13 @@ void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
   if (blob.GetType() == Blob::kMeasurement) mIsMeasuring = true;
   if (!blob.IsSound()) {
     GUtils::Trace(1, "Input blob discarded because of bad checksum.");
-    mExpectsGap = true;
+    // It counts where its counter is sound, so that the next packet doesn't look like another loss.
+    BlobCounting counting = mCounting;
+    if (counting.Check(blob) == BlobCounting::Verdict::kFits) mCounting = counting;
     return TakeLoss(&blob);
   }
   const BlobCounting::Verdict counting = mCounting.Check(blob);
-  const bool isKnownGap = std::exchange(mExpectsGap, false);
-  if (counting == BlobCounting::Verdict::kGap && !isKnownGap) TakeLoss(nullptr);
+  if (counting == BlobCounting::Verdict::kGap) TakeLoss(nullptr);
   if (counting == BlobCounting::Verdict::kRepeated || blob.Body().empty()) return;
   switch (blob.GetType()) {
     case Blob::kMeasurement:

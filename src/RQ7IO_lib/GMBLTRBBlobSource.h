@@ -124,10 +124,9 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   const bool mHasUsualPayloads;
   NotificationCallback mNotificationCallback;
 
-  // These three are the reader thread's.
+  // These two are the reader thread's.
   BlobAssembler mAssembler;
   BlobCounting mCounting;
-  bool mExpectsGap = false;  // in the counters, behind a damaged packet
   std::atomic<int> mAssemblerOrder = kCarryOn;
   std::atomic<bool> mIsMeasuring = false;  // measurements have come since the last start or stop
 

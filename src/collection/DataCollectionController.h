@@ -267,7 +267,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   std::atomic<bool> mHasCollected{false};
   std::atomic<bool> mSensorAutoConnectDisabled{true};
   std::atomic<bool> mWaitingForSpectrum{false};
-  // While a stopped run waits for its spectrum, where that goes.
+  // Where the rest of a stopped run goes: a spectrum, or what a device still hands over.
   DelegateSlot<StoreCollection> mStoppedDataSet;
   SensorWorld::AttachmentLock mAttachmentLock;
 

@@ -71,7 +71,7 @@ std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollectio
   if ((mExperiment.IsImported() || IsLoading()) &&
       (UsesSensors() || !dataSet->GetStores().empty())) {
     Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
-  } else if (mDataCollection.IsRunning()) {
+  } else if (mDataCollection.IsRunning() || mDataCollection.IsEnding()) {
     mPrepareAfterRun = true;
   } else if (mDataCollection.HasSensors() &&
              !SensorWorld::Instance()->IsSensorAutoConnectDisabled()) {

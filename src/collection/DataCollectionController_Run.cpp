@@ -107,12 +107,13 @@ void DataCollectionController::StopCollection() {
     Log("DCC::StopCollection() called, but still waiting for spectrum data.");
     return;
   }
-  const auto dataSet = GetStoreCollection();
+  // What a device still hands over belongs there, whatever the client makes meanwhile.
+  if (!mDataCollection.IsEnding()) mStoppedDataSet.Set(GetDataSetOfRun());
   if (mDataCollection.Stop()) {
     Log("Measurements Stopped");
-    // What a device still hands over belongs there, whatever the client makes meanwhile.
-    if (mDataCollection.IsEnding() && !mStoppedDataSet.Lock()) mStoppedDataSet.Set(dataSet);
     AfterRun();
+  } else {
+    mStoppedDataSet.Clear();
   }
   mExperiment.ReportAgeOnce(false);
 }
@@ -165,7 +166,7 @@ bool DataCollectionController::CancelKeep() const {
 // The client may have made another data set since it asked for the end.
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetOfRun() const {
   const auto stopped = mStoppedDataSet.Lock();
-  return stopped ? stopped : GetStoreCollection();
+  return stopped || mDataCollection.IsEnding() ? stopped : GetStoreCollection();
 }
 
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetToFill() {

@@ -159,8 +159,8 @@ void DataCollection::RunPass(Run& run) {
   if (!isEnding) run.timeParams = ParamsOf<TimeGraphParams>();
   switch (isEnding ? CollectionMode::kTimeBased : mMode.load()) {
     case CollectionMode::kTimeBased:
-      if (isEnding) run.timeBased.EndLive();
       run.timeBased.Collect(pass, run.timeParams);
+      if (isEnding) run.timeBased.EndLive();
       if (run.timeBased.HasOverrun(run.timeParams)) AskRunToEnd();
       break;
     case CollectionMode::kEventsWithEntry:

@@ -128,13 +128,11 @@ void TimeBasedRun::Collect(Pass& pass, const TimeGraphParams& params) {
 }
 
 void TimeBasedRun::EndLive() {
-  if (std::isfinite(mEnd)) return;
-  double end = -std::numeric_limits<double>::infinity();
-  for (const auto& [sensor, progress] : mProgress) {
+  for (auto& [sensor, progress] : mProgress) {
     const auto device = sensor->GetDevice();
-    if (device && !device->IsRecordingFiniteRun()) end = std::max(end, progress.lastTime);
+    if (progress.phase == Phase::kLive && device && !device->IsRecordingFiniteRun())
+      progress.phase = Phase::kFinished;
   }
-  if (std::isfinite(end)) mEnd = end;
 }
 
 void TimeBasedRun::End() {

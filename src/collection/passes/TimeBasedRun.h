@@ -26,8 +26,8 @@ class TimeBasedRun {
   // `params` are the present ones: the duration may have been extended.
   void Collect(Pass& pass, const TimeGraphParams& params);
 
-  // The user has stopped the run while devices still hand over what they have recorded: no other
-  // sensor brings anything more.
+  // The user has stopped the run, but devices still hand over what they have recorded: from now on
+  // nothing more is taken of the others.
   void EndLive();
   // From now on nothing is delivered beyond the last time that a sensor has delivered.
   void End();
