@@ -70,7 +70,8 @@ bool SensorWorld::PrepareDevices(Devices devices, const CollectionParams& params
   if (params.remoteLogging) {
     // To prepare a device for logging costs the run that it holds. So all are asked before that,
     // and those that have something to lose are the last.
-    std::ranges::stable_partition(devices, [](const auto& device) { return !HoldsRun(*device); });
+    std::stable_partition(devices.begin(), devices.end(),
+                          [](const auto& device) { return !HoldsRun(*device); });
     if (!std::ranges::all_of(devices, [&](const auto& each) { return each->CanLog(params); }))
       return false;
   }

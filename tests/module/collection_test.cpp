@@ -478,7 +478,28 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
   }
 }
 
-TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
+struct GateMeasure {
+  const char *subMode, *key, *column;
+};
+constexpr GateMeasure kGateMeasures[] = {
+    {"motion", R"("endAfterTrial": true, "objectId": "user_defined", "barWidth")", "Distance"},
+    {"gate", R"("flagWidth")", "Velocity"},
+    {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed"},
+};
+
+class GateMeasures : public Collection, public ::testing::WithParamInterface<GateMeasure> {
+ protected:
+  std::string Set(const GateMeasure& which, double measure) {
+    const std::string params = std::string(R"({"units": "cm", )") + which.key + ": $}";
+    return session.ErrorOf("set-collection-params", Json(R"({"mode": "photogate-timing", "params":
+                                    {"subMode": $, "numEvents": 8, "params": )" +
+                                                             params + "}}",
+                                                         which.subMode, measure));
+  }
+};
+
+TEST_P(GateMeasures, ReachReopenedRunsWhenTheyChange) {
+  const GateMeasure& tried = GetParam();
   const auto gate = session.AddSimulated("HXL-QPG");
   session.Forget();  // the sensor of channel 4 is yet to come
   for (const int channel : {1, 4})
@@ -486,55 +507,37 @@ TEST_F(Collection, ComputesReopenedRunsOfGatesAnewWithAnotherMeasure) {
                                                gate.id, channel, channel == 4));
   session.WaitFor("sensor-ready");
   session.Sync();
-
-  constexpr struct {
-    const char *subMode, *measure, *column;
-  } kCases[] = {
-      {"motion", R"("endAfterTrial": true, "objectId": "user_defined", "barWidth")", "Distance"},
-      {"gate", R"("flagWidth")", "Velocity"},
-      {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed"},
+  ASSERT_EQ(Set(tried, 0.2), "");
+  session.ParseFormulas();
+  session.Collect();
+  const auto measured = session.Exported(tried.column);
+  EXPECT_THAT(measured, Contains(Gt(0)));
+  const std::string units = session.Column(tried.column).Get("units").AsString();
+  const auto isMeasured = [&](double factor) {
+    const auto anew = session.Exported(tried.column);
+    return std::ranges::equal(anew, measured, [&](double now, double then) {
+      return std::isnan(then) ? std::isnan(now) : std::abs(now - then * factor) < 1e-9;
+    });
   };
-  const auto set = [&](const auto& each, double measure) {
-    const std::string params = std::string(R"({"units": "cm", )") + each.measure + ": $}";
-    return session.ErrorOf("set-collection-params", Json(R"({"mode": "photogate-timing", "params":
-                                    {"subMode": $, "numEvents": 8, "params": )" +
-                                                             params + "}}",
-                                                         each.subMode, measure));
-  };
-  for (const auto& each : kCases) {
-    SCOPED_TRACE(each.subMode);
-    session.Open();
-    session.Sync();
-    ASSERT_EQ(set(each, 0.2), "");
-    session.ParseFormulas();
-    session.Collect();
-    const auto measured = session.Exported(each.column);
-    EXPECT_THAT(measured, Contains(Gt(0)));
-    const std::string units = session.Column(each.column).Get("units").AsString();
-    const auto isMeasured = [&](double factor) {
-      const auto anew = session.Exported(each.column);
-      return std::ranges::equal(anew, measured, [&](double now, double then) {
-        return std::isnan(then) ? std::isnan(now) : std::abs(now - then * factor) < 1e-9;
-      });
-    };
-    for (const double factor : {2, 3}) {
-      const std::string saved = session.Export();
-      session.Close();
-      session.Import(saved);
-      session.Sync();
-      session.ParseFormulas();
-      const auto thermometer = session.AddSimulated("HXL-TMP");
-      session.Sync();
-      EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
-      EXPECT_EQ(session.Column(each.column).Get("units").AsString(), units);
-      EXPECT_NE(set(kCases[&each == kCases], 1), "") << "that is another sub-mode";
-      ASSERT_EQ(set(each, 0.2 * factor), "");
-      EXPECT_TRUE(Eventually([&] { return isMeasured(factor); })) << factor;
-      session.Call("remove-soft2-device", Json(R"({"deviceId": $})", thermometer.address));
-    }
+  for (const double factor : {2, 3}) {
+    const std::string saved = session.Export();
     session.Close();
+    session.Import(saved);
+    session.Sync();
+    session.ParseFormulas();
+    const auto thermometer = session.AddSimulated("HXL-TMP");
+    session.Sync();
+    EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
+    EXPECT_EQ(session.Column(tried.column).Get("units").AsString(), units);
+    const bool isFirst = tried.subMode == std::string_view(kGateMeasures[0].subMode);
+    EXPECT_NE(Set(kGateMeasures[isFirst ? 1 : 0], 1), "") << "that is another sub-mode";
+    ASSERT_EQ(Set(tried, 0.2 * factor), "");
+    EXPECT_TRUE(Eventually([&] { return isMeasured(factor); })) << factor;
+    session.Call("remove-soft2-device", Json(R"({"deviceId": $})", thermometer.address));
   }
 }
+INSTANTIATE_TEST_SUITE_P(, GateMeasures, ::testing::ValuesIn(kGateMeasures),
+                         [](const auto& test) { return std::string(test.param.subMode); });
 
 TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
   const auto device = session.AddSimulated("HXL-FOR");

@@ -225,7 +225,7 @@ TEST_F(FiniteRuns, StoppedEarlyGiveWhatTheDeviceHasKept) {
   for (const auto& [after, kept] : {std::pair(kDone, 400u), std::pair(kIdle, 0u)}) {
     SCOPED_TRACE(kept);
     runsTo = kCollecting;
-    firmware->On(0x19, [this, after, kept](const Bytes&) {
+    firmware->On(0x19, [this, after = after, kept = kept](const Bytes&) {
       if (state == kCollecting) {
         samples = kept;
         state = after;

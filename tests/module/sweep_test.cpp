@@ -398,7 +398,7 @@ class Use {
     for (const auto& [column, values] : mSubject.Expected()) {
       const Values measured = mSession.Exported(column);
       if (!Equal(measured, values)) Fail(column + " has " + ::testing::PrintToString(measured));
-      if (!Within(20, [&] { return Equal(mSession.Values(column), measured); }))
+      if (!Within(20, [&, &column = column] { return Equal(mSession.Values(column), measured); }))
         throw Wrong("notified and exported differ");
     }
     if (!Equal(mSession.Exported("Time"), {0, 0.5, 1, 1.5})) Fail("wrong times");
