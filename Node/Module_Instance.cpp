@@ -10,6 +10,7 @@
 #include "src/RQ7IO_lib/RQ7IO_lib_interface.h"
 #include "src/collection/DeviceManager.h"
 #include "src/experiment/ExperimentFactory.h"
+#include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
 #include "src/sensors/SensorWorld.h"
 
@@ -134,6 +135,7 @@ void Module_Instance::Stop() {
   mCalibration.Stop();  // whoever waited there for a device has been told that it is gone
   // Only now, as running work uses the experiments. They may still send while they close.
   RunEndingStep([] { qor::ExperimentFactory::Release(); });
+  qor::FeatureFlags::Instance()->Uninit();  // the next start brings its own
   g_messageChannel.Set(nullptr);
   GetOutlet()->Connect(nullptr);
 }

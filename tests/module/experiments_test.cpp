@@ -7,6 +7,7 @@
 #include <string>
 #include <vector>
 
+#include "src/host/FeatureFlags.h"
 #include "tests/module/Session.h"
 #include "tests/support/HurriedClock.h"
 
@@ -247,6 +248,8 @@ TEST_F(StudentExperiments, CollectFromTheDeviceThatTheyName) {
   session.WaitFor("sensor-ready");
   session.Call("create-new-dataset");
   ExpectRun();
+  session.Shutdown();
+  EXPECT_FALSE(FeatureFlags::Instance()->IsFeatureEnabled("ff-corvane-student-mode"));
 }
 
 }  // namespace
