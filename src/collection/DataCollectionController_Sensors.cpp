@@ -141,7 +141,8 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   const auto store = dataSet->GetSensorStore(*sensor);
-  if (store && !store->IsFrozen() && !GroupHasData(store))
+  // During a run its last values may be yet to come.
+  if (store && !mDataCollection.IsRunning() && !store->IsFrozen() && !GroupHasData(store))
     Log("Sensor Removed from store collection: %d", dataSet->RemoveDataStore(store));
 
   if (hasSensors) {
