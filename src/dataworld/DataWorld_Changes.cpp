@@ -11,6 +11,7 @@
 #include "src/host/Logger.h"
 #include "src/sensors/Conversion.h"
 #include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -25,6 +26,16 @@ std::shared_ptr<const Conversion> FromSeconds(const std::string& unit) {
   const auto conversion = std::make_shared<Conversion>();
   conversion->slope = *perSecond;
   return conversion;
+}
+
+// Converts a column whose sensor isn't here. Null when its kind isn't known, or not with both
+// units.
+std::shared_ptr<Sensor> StandInFor(const SensorStore& store, const std::string& oldUnit,
+                                   const std::string& unit) {
+  auto sensor = SensorWorld::Instance()->MakeStandIn(store.GetDocumentId(), store.GetSensorId());
+  const bool canConvert = sensor && sensor->SetActiveConversion(oldUnit) &&
+                          sensor->GetCalibration()->GetConversionByUnit(unit);
+  return canConvert ? sensor : nullptr;
 }
 
 }  // namespace
@@ -71,6 +82,8 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   // A data set may hold a typed copy of a sensor's column: the group has one unit all the same.
   const auto stores = SensorStoresOf(*group);
   const auto sensorStore = stores.empty() ? nullptr : stores.back();
+  const bool isSensorAway = sensorStore && !sensorStore->GetSensor();
+  if (isSensorAway) sensorStore->SetSensor(StandInFor(*sensorStore, oldUnit, unit));
   if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
     // Its unit is then that of another experiment's column, which would get values in this one's.
     const uint32_t served = sensor->GetRecord().documentId;
@@ -92,6 +105,7 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
       FlushDirtyRows();
     }
     for (const auto& each : stores) each->ReleaseUnit();
+    if (isSensorAway) sensorStore->SetSensor(nullptr);
   } else if (const auto times = std::dynamic_pointer_cast<TimeStore>(store);
              times && qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
     // Later runs add to them.

@@ -36,22 +36,26 @@ double Rotary(const K& k, double count) {
   return k[2] > 0.0 ? value - std::floor(value / k[2]) * k[2] : value;
 }
 
+// Two points that say the same would make a sensor that reads the same for ever.
+bool Differ(Points x, Points y) {
+  return x[0] != x[1] && y[0] != y[1];
+}
+
 // One point moves the offset and keeps the slope.
 Fit FitLinear(const K& k, Points x, Points y) {
-  if (x.empty()) return std::nullopt;
-  double slope = k[1];
-  if (x.size() > 1) slope = x[0] != x[1] ? (y[1] - y[0]) / (x[1] - x[0]) : 0.0;
+  if (x.empty() || (x.size() > 1 && !Differ(x, y))) return std::nullopt;
+  const double slope = x.size() > 1 ? (y[1] - y[0]) / (x[1] - x[0]) : k[1];
   return Fit({y[0] - x[0] * slope, slope});
 }
 
 Fit FitPower(const K&, Points x, Points y) {
-  if (x.size() != 2 || y[0] == y[1] || x[0] == x[1]) return std::nullopt;
+  if (x.size() != 2 || !Differ(x, y)) return std::nullopt;
   const double exponent = (std::log(y[1]) - std::log(y[0])) / (std::log(x[1]) - std::log(x[0]));
   return Fit({y[0] / std::pow(x[0], exponent), exponent});
 }
 
 Fit FitModifiedPower(const K&, Points x, Points y) {
-  if (x.size() != 2 || x[0] == x[1]) return std::nullopt;
+  if (x.size() != 2 || !Differ(x, y)) return std::nullopt;
   const double base = std::exp(std::log(y[1] / y[0]) / (x[1] - x[0]));
   return Fit({y[0] / std::pow(base, x[0]), base});
 }
@@ -159,9 +163,14 @@ void Calibration::SetCoeffs(double a, double b, double c, double d) {
   std::copy_n(coeffs.begin(), std::min(coeffs.size(), mCoeffs.size()), mCoeffs.begin());
 }
 
+std::vector<double> Calibration::Negated(std::vector<double> coeffs) {
+  for (size_t i = 0; i < 2 && i < coeffs.size(); ++i) coeffs[i] = -coeffs[i];
+  return coeffs;
+}
+
 void Calibration::Negate() {
   MutexLock lock(mMutex);
-  for (size_t i = 0; i < 2 && i < mCoeffs.size(); ++i) mCoeffs[i] = -mCoeffs[i];
+  mCoeffs = Negated(std::move(mCoeffs));
 }
 
 // ---- the model

@@ -89,6 +89,7 @@ class Calibration : public CalibrationTraits {
   void SetCoeffs(double a, double b, double c, double d) EXCLUDES(mMutex);
   // Changes the sign of the first two in one step, so that no reading gets only half of it.
   void Negate() EXCLUDES(mMutex);
+  static std::vector<double> Negated(std::vector<double> coeffs);
 
   // ---- the model
 

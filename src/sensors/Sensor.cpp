@@ -179,7 +179,7 @@ void Sensor::RestoreCalibration() {
 bool Sensor::SetUserCoeffs(const std::vector<double>& coeffs) {
   MutexLock lock(mMutex);
   if (!GetCalibration()->SetCoeffs(coeffs)) return false;
-  mUserCoeffs = coeffs;
+  mUserCoeffs = mReversed ? Calibration::Negated(coeffs) : coeffs;
   return true;
 }
 

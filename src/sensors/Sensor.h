@@ -157,7 +157,8 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   void SaveCalibration() EXCLUDES(mMutex);
   void RestoreCalibration() EXCLUDES(mMutex);
 
-  // Sets coefficients that the user has found; false for another number of them.
+  // Sets coefficients that the user has found for the present sign; false for another number of
+  // them.
   bool SetUserCoeffs(const std::vector<double>& coeffs) EXCLUDES(mMutex);
   // Writes those, or else the remembered ones, into a page of the sensor's own memory: a zero or a
   // reversal isn't kept there. Pages after the first are in `units`.

@@ -144,6 +144,10 @@ class SensorWorld final : public SensorDelegate {
   // again: the sensors go back to the records and settings that they have now.
   [[nodiscard]] std::function<void()> RememberSensors();
 
+  // A sensor of the kind that a record names, for when that sensor isn't here: it has the record,
+  // and no channel. Null when neither the catalogue nor a built-in device map knows the kind.
+  std::shared_ptr<Sensor> MakeStandIn(uint32_t documentId, uint32_t recordId) const;
+
   // Brings an older document's names of sensors up to date before it is saved. False when there was
   // nothing to do, or a sensor is missing.
   bool UpdateDocument(uint32_t documentId) EXCLUDES(mMutex);
@@ -199,6 +203,10 @@ class SensorWorld final : public SensorDelegate {
  private:
   // What a document's records call their sensors.
   enum class Naming { kCatalogueId, kDisplayName, kOrderCode };
+  // How well a record fits a sensor, from the best to none at all. Like sensors so keep to their
+  // own columns in whatever order they come, and none takes a record whose column is gone while its
+  // own column is there.
+  enum class Fit { kInPlace, kOnLikeChannel, kElsewhere, kWithoutColumn, kNone };
   using DelegateCall = std::function<void(SensorWorldDelegate&)>;
 
   SensorWorld() = default;
@@ -231,8 +239,10 @@ class SensorWorld final : public SensorDelegate {
   void AddSensorToUdm(Sensor& sensor, uint32_t documentId) const;
   // Returns the sensors for which the document has no record.
   Sensors HandOutRecords(uint32_t documentId, Sensors sensors);
+  // Whether the record is for such a sensor.
   bool MatchSensor(const Sensor& sensor, uint32_t documentId,
                    const _QorUdmSensorInfo& record) const;
+  Fit FitOf(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) const;
 
   static Naming DetectNaming(uint32_t documentId);
   Naming GetNaming(uint32_t documentId) const EXCLUDES(mMutex);

@@ -6,7 +6,7 @@
 #include <array>
 #include <cmath>
 #include <cstdlib>
-#include <iterator>
+#include <set>
 #include <stdexcept>
 
 #include "document/qor_udm_core.h"
@@ -18,6 +18,7 @@
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/host/UdmRecord.h"
+#include "src/sensors/HXLMapParser.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
 #include "src/sensors/SensorWorldDelegate.h"
@@ -68,16 +69,13 @@ bool HasColumn(uint32_t documentId, const _QorUdmSensorInfo& record) {
   return qor_udm_datacolumn_get_info(documentId, record.column_id, &*column);
 }
 
-// Those that can be read, in the document's order. Those whose column is gone come last, or a
-// sensor would take one of them and leave its own column behind.
+// Those that can be read, in the document's order.
 std::vector<SensorRecord> ReadRecords(uint32_t documentId) {
-  std::vector<SensorRecord> records, orphans;
+  std::vector<SensorRecord> records;
   for (const uint32_t id : GetRecordIds(documentId)) {
     SensorRecord record;
-    if (qor_udm_sensor_get_info(documentId, id, &*record))
-      (HasColumn(documentId, *record) ? records : orphans).push_back(std::move(record));
+    if (qor_udm_sensor_get_info(documentId, id, &*record)) records.push_back(std::move(record));
   }
-  std::ranges::move(orphans, std::back_inserter(records));
   return records;
 }
 
@@ -110,6 +108,20 @@ bool MatchesById(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorI
   }
   const std::string id = UdmText(record.id_name);
   return !id.empty() && sensor.GetInfo()->id == id;
+}
+
+// The kind of a sensor that is built into a device of the newer family; null for an unknown device.
+std::shared_ptr<const SensorInfo> FindBuiltInSensor(uint32_t documentId,
+                                                    const _QorUdmSensorInfo& record) {
+  UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
+  if (!qor_udm_source_get_info(documentId, record.source_id, &*source)) return nullptr;
+  const std::string orderCode = UdmText(source->name);
+  if (!std::ranges::count(HXLMapParser::SensorMaps(), orderCode,
+                          &HXLMapParser::SensorMapEntry::orderCode))
+    return nullptr;
+  const HXLMapParser map(orderCode);
+  auto entry = map.ParseHXLMapForChannel(static_cast<int>(record.channel), "", "");
+  return entry->id == UdmText(record.id_name) ? entry : nullptr;
 }
 
 void Adopt(Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
@@ -181,6 +193,15 @@ bool SensorWorld::MatchSensor(const Sensor& sensor, uint32_t documentId,
   return device && device->GetOrderCode() == name;
 }
 
+SensorWorld::Fit SensorWorld::FitOf(const Sensor& sensor, uint32_t documentId,
+                                    const _QorUdmSensorInfo& record) const {
+  if (!MatchSensor(sensor, documentId, record)) return Fit::kNone;
+  if (!HasColumn(documentId, record)) return Fit::kWithoutColumn;
+  const auto channel = sensor.GetChannel();
+  if (!channel || !std::cmp_equal(record.channel, channel->GetChannel())) return Fit::kElsewhere;
+  return record.source_id == channel->GetSourceId() ? Fit::kInPlace : Fit::kOnLikeChannel;
+}
+
 // ---- one sensor's record
 
 std::shared_ptr<Sensor> SensorWorld::GetOwner(uint32_t documentId, uint32_t recordId) const {
@@ -190,18 +211,21 @@ std::shared_ptr<Sensor> SensorWorld::GetOwner(uint32_t documentId, uint32_t reco
 
 void SensorWorld::SetSensorId(Sensor& sensor) {
   const uint32_t documentId = CurrentDocument();
-  for (const SensorRecord& record : ReadRecords(documentId)) {
-    if (!MatchSensor(sensor, documentId, *record) || GetOwner(documentId, record->sensor_id))
-      continue;
-    Adopt(sensor, documentId, *record);
-    // The record may be from a twin of this sensor's device.
-    const auto channel = sensor.GetChannel();
-    const uint32_t sourceId = channel ? channel->GetSourceId() : 0;
-    if (sourceId != 0 && sourceId != record->source_id)
-      qor_udm_sensor_set_source(documentId, record->sensor_id, sourceId);
-    return;
-  }
-  AddSensorToUdm(sensor, documentId);
+  const std::vector<SensorRecord> records = ReadRecords(documentId);
+  const auto fit = [&](const SensorRecord& record) {
+    return GetOwner(documentId, record->sensor_id) ? Fit::kNone
+                                                   : FitOf(sensor, documentId, *record);
+  };
+  const auto best = std::ranges::min_element(records, {}, fit);
+  if (best == records.end() || fit(*best) == Fit::kNone) return AddSensorToUdm(sensor, documentId);
+
+  const _QorUdmSensorInfo& record = **best;
+  Adopt(sensor, documentId, record);
+  // The record may be from a twin of this sensor's device.
+  const auto channel = sensor.GetChannel();
+  const uint32_t sourceId = channel ? channel->GetSourceId() : 0;
+  if (sourceId != 0 && sourceId != record.source_id)
+    qor_udm_sensor_set_source(documentId, record.sensor_id, sourceId);
 }
 
 void SensorWorld::AddSensorToUdm(Sensor& sensor, uint32_t documentId) const {
@@ -230,6 +254,21 @@ void SensorWorld::AddSensorToUdm(Sensor& sensor, uint32_t documentId) const {
   const uint32_t id = qor_udm_sensor_add(documentId, &info);
   if (id == 0) Log("Failed to add sensor with orinal id %u", sensor.GetId());
   sensor.SetRecord({id != 0 ? documentId : 0, id});
+}
+
+std::shared_ptr<Sensor> SensorWorld::MakeStandIn(uint32_t documentId, uint32_t recordId) const {
+  SensorRecord record;
+  if (!qor_udm_sensor_get_info(documentId, recordId, &*record)) return nullptr;
+  const Catalogue catalogue = GetSensorMap();
+  const auto name =
+      GetNaming(documentId) == Naming::kCatalogueId ? &SensorInfo::id : &SensorInfo::name;
+  const auto found = std::ranges::find(catalogue, UdmText(record->id_name),
+                                       [&](const auto& entry) { return (*entry).*name; });
+  const auto entry = found != catalogue.end() ? *found : FindBuiltInSensor(documentId, *record);
+  if (!entry) return nullptr;
+  const auto sensor = std::make_shared<Sensor>(SensorInfo::CopyOf(entry), entry->autoId);
+  sensor->SetRecord({documentId, recordId});
+  return sensor;
 }
 
 void SensorWorld::OnSourceIdChanged(const Device& device) {
@@ -285,19 +324,33 @@ bool SensorWorld::LoadDocument(uint32_t documentId) {
 }
 
 SensorWorld::Sensors SensorWorld::HandOutRecords(uint32_t documentId, Sensors sensors) {
-  std::string spectrumCalibration;
-  for (const SensorRecord& record : ReadRecords(documentId)) {
-    const auto found = std::ranges::find_if(sensors, [&](const auto& sensor) {
+  struct Match {
+    Fit fit;
+    const SensorRecord* record;
+    std::shared_ptr<Sensor> sensor;
+  };
+  const std::vector<SensorRecord> records = ReadRecords(documentId);
+  std::vector<Match> matches;
+  for (const SensorRecord& record : records) {
+    for (const auto& sensor : sensors) {
       Log(LogLevel::kNote, "sensorId %u", sensor->GetId());
-      return MatchSensor(*sensor, documentId, *record);
-    });
-    if (found != sensors.end()) {
-      Adopt(**found, documentId, *record);
-      AdoptDisplay(**found, *record);
-      sensors.erase(found);
-    } else {
-      Log("Did not find sensor");
+      const Fit fit = FitOf(*sensor, documentId, *record);
+      if (fit != Fit::kNone) matches.push_back({fit, &record, sensor});
     }
+  }
+  std::ranges::stable_sort(matches, {}, &Match::fit);
+
+  std::set<const SensorRecord*> taken;
+  for (const auto& [fit, record, sensor] : matches) {
+    if (taken.contains(record) || std::erase(sensors, sensor) == 0) continue;
+    taken.insert(record);
+    Adopt(*sensor, documentId, **record);
+    AdoptDisplay(*sensor, **record);
+  }
+
+  std::string spectrumCalibration;
+  for (const SensorRecord& record : records) {
+    if (!taken.contains(&record)) Log("Did not find sensor");
     if (record->calibration_id_name && HasColumn(documentId, *record))
       spectrumCalibration = record->calibration_id_name;
   }

@@ -18,9 +18,7 @@ namespace {
 
 class Experiments : public Test {
  protected:
-  explicit Experiments(const Session::Options& options = {}) : session(options) {
-    session.AddSimulated("HXL-TMP");
-  }
+  explicit Experiments(const Session::Options& options = {}) : session(options) {}
 
   int Create() { return At(session.Call("create-experiment"), "experimentId").AsInt(); }
   static pp::VarDictionary In(int id) { return Json(R"({"experimentId": $})", id); }
@@ -35,6 +33,7 @@ class Experiments : public Test {
 
   const HurriedClock clock{5};
   Session session;
+  const Session::SimulatedDevice device = session.AddSimulated("HXL-TMP");
 };
 
 TEST_F(Experiments, ThatStartLateLeaveTheSensorsToTheNewest) {
@@ -101,6 +100,22 @@ TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {
   const pp::Var sensorId = At(session.Heard("sensor-ready").back(), "uniqueId");
   session.Call("sw:change-sensor-unit", Json(R"({"id": $, "unit": "K"})", sensorId));
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius + 273.15, 0.01);
+}
+
+TEST_F(Experiments, ChangeTheUnitOfASensorThatIsNotThereWithItsValuesToo) {
+  ExpectRun();
+  const double celsius = session.Values("Temperature").back();
+  const std::string saved = session.Export();
+  session.Close();
+  session.Call("remove-soft2-device", Json(R"({"deviceId": $})", device.address));
+  session.Import(saved);
+  const auto change = [&](const char* unit) {
+    session.Call("change-column-unit",
+                 Json(R"({"id": $, "unit": $})", session.Column("Temperature").Get("id"), unit));
+    return session.Exported("Temperature(" + std::string(unit) + ")").back();
+  };
+  EXPECT_NEAR(change("K"), celsius + 273.15, 0.01);
+  EXPECT_NEAR(change("warm"), celsius + 273.15, 0.01);  // no unit of the sensor: only a label
 }
 
 TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {

@@ -211,6 +211,23 @@ TEST_F(SensorMethods, AnImportInTheBaseUnitIsContinuedInIt) {
   EXPECT_EQ(At(session.Column("Force"), "units").AsString(), "N");
 }
 
+TEST_F(SensorMethods, AFileWithoutItsSensorTakesAUnitInWhichTheSensorGoesOn) {
+  Plug(kForce);
+  EXPECT_THAT(Measure(1, 2), ElementsAre(3, 5));
+  const std::string saved = session.Export();
+  session.Close();
+  driver->Unplug(device);
+  session.Import(saved);
+  session.Call("change-column-unit",
+               Json(R"({"id": $, "unit": "lb"})", session.Column("Force").Get("id")));
+  EXPECT_THAT(session.Exported("Force"), ElementsAre(0.75, 1.25));
+
+  session.Forget();
+  Plug(kForce);
+  EXPECT_THAT(Measure(3, 4), ElementsAre(1.75, 2.25));
+  EXPECT_EQ(At(session.Column("Force"), "units").AsString(), "lb");
+}
+
 TEST_F(SensorMethods, TheModesOfARotarySensorAreSavedAndSurviveAFailedImport) {
   Plug(kAngle);
   session.Call("set-sensor-mode-x4", With(R"({"enable": true})"));

@@ -77,7 +77,8 @@ TEST(Calibration, IsFittedToPointsInTheActiveUnit) {
       {kLinear, "C", {1, 3}, {10, 30}, {{0, 10}}},
       {kLinear, "F", {0, 1}, {32, 212}, {{0, 100}}},
       {kLinear, "C", {2}, {7}, {{1, 3}}},  // one point keeps the slope
-      {kLinear, "C", {2, 2}, {7, 9}, {{7, 0}}},
+      {kLinear, "C", {2, 2}, {7, 9}, {}},
+      {kLinear, "C", {2, 3}, {7, 7}, {}},
       {kLinear, "C", {}, {}, {}},
       {kLinear, "C", {1, 2}, {1}, {}},
       {kLinear, "C", {1, 2}, {1, NAN}, {}},

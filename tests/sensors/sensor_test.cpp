@@ -175,6 +175,10 @@ TEST_F(OneSensor, SavesTheUsersCalibrationWithoutZeroAndSign) {
   EXPECT_TRUE(sensor->SaveCalibrationToDDS("lb", 1, true));
   EXPECT_THAT(channel->Page(1), ElementsAre(1, 2));
   EXPECT_EQ(channel->memory.GetActiveCalPage(), 1);
+
+  EXPECT_TRUE(sensor->SetUserCoeffs({-5, -9}));  // found with the sign turned round
+  EXPECT_TRUE(sensor->SaveCalibrationToDDS("N", 0, false));
+  EXPECT_THAT(channel->Page(0), ElementsAre(5, 9));
 }
 
 }  // namespace

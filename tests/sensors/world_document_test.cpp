@@ -21,6 +21,15 @@ struct NewerChannel : FakeChannel {
 
 class Documents : public World {
  protected:
+  uint32_t AddColumn() {
+    const _QorUdmDatasetInfo dataSet;
+    _QorUdmDatacolumnInfo column;
+    const uint32_t id =
+        qor_udm_datacolumn_add(Document(), qor_udm_dataset_add(Document(), &dataSet), &column);
+    EXPECT_NE(id, 0u);
+    return id;
+  }
+
   const std::shared_ptr<FakeDevice> device = AddDevice("HXL-FOR");
 };
 
@@ -85,6 +94,39 @@ TEST_F(Documents, ASensorOfTheNewerFamilyIsKnownByItsChannel) {
   EXPECT_EQ(Attach(device->AddChannel<NewerChannel>(), force)->GetId(), second);
 }
 
+TEST_F(Documents, LikeSensorsKeepToTheirOwnColumnsInWhateverOrderTheyCome) {
+  const auto twin = AddDevice("HXL-FOR");
+  const std::vector<FakeChannel*> channels{&device->AddChannel(), &device->AddChannel(),
+                                           &twin->AddChannel()};
+  const auto addRecords = [&] {
+    std::vector<uint32_t> ids;
+    for (const FakeChannel* channel : channels)
+      ids.push_back(AddRecord({.source_id = channel->GetSourceId(),
+                               .column_id = AddColumn(),
+                               .channel = static_cast<uint32_t>(channel->GetChannel()),
+                               .id_name = "FOR"}));
+    return ids;
+  };
+  const auto idsOfSensors = [&] {
+    std::vector<uint32_t> ids;
+    for (const FakeChannel* channel : channels) ids.push_back(channel->GetSensor()->GetId());
+    return ids;
+  };
+  const std::vector<uint32_t> ids = addRecords();
+  for (const int index : {2, 1, 0}) Attach(*channels[index], force);
+  EXPECT_EQ(idsOfSensors(), ids);
+
+  OpenDocument();
+  for (const auto& each : {twin, device}) each->SetSourceId(AddSource("HXL-FOR"));
+  const std::vector<uint32_t> loadedIds = addRecords();
+  world.LoadDocument(Document());
+  EXPECT_EQ(idsOfSensors(), loadedIds);
+
+  // On another channel a sensor continues the first column that is free.
+  for (FakeChannel* channel : channels) channel->DetachSensor();
+  EXPECT_EQ(Attach(device->AddChannel(), force)->GetId(), loadedIds[0]);
+}
+
 TEST_F(Documents, OlderOnesNameSensorsOtherwiseWithoutSpoilingTheNext) {
   using enum ApplicationType;
   const struct {
@@ -118,14 +160,9 @@ TEST_F(Documents, AnOlderOneIsUpdatedOnceAllItsSensorsAreThere) {
   SetApplicationType(ApplicationType::kKelbrin);
   EXPECT_FALSE(world.UpdateDocument(Document()));
   const uint32_t document = OpenDocument(kQorUdmAppKelbrin, "4.0");
-  const _QorUdmDatasetInfo dataSet;
-  _QorUdmDatacolumnInfo column;
-  const uint32_t columnId =
-      qor_udm_datacolumn_add(document, qor_udm_dataset_add(document, &dataSet), &column);
-  ASSERT_NE(columnId, 0u);
   AddRecord({.id_name = "Unused"});
   AddRecord(
-      {.column_id = columnId, .id_name = "Force", .calibration_id_name = "spec_fluorescence"});
+      {.column_id = AddColumn(), .id_name = "Force", .calibration_id_name = "spec_fluorescence"});
   world.LoadDocument(document);
   EXPECT_EQ(world.GetSpectrumDataMode(), SpectrumDataMode::kFluorescence);
   EXPECT_FALSE(world.UpdateDocument(document));
