@@ -46,8 +46,9 @@ bool DataCollectionController::Init() {
   const auto self = std::static_pointer_cast<DataCollectionController>(shared_from_this());
   SensorWorld::Instance()->SetDelegate(mExperiment.GetId(), self);
   mDataCollection.SetDelegate(self);
-  mExperiment.GetDataWorld().SetSensorFinder(
-      [](uint32_t id) { return SensorWorld::Instance()->GetSensorById(id); });
+  mExperiment.GetDataWorld().SetSensorFinder([document = mExperiment.GetId()](uint32_t id) {
+    return SensorWorld::Instance()->GetOwner(document, id);
+  });
   Observe(self);
   return true;
 }

@@ -244,6 +244,9 @@ class DeviceControl : public ClientReports,
   uint32_t ClaimSource(const Device& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
   void BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId);
+  // Null for a sensor of another experiment, whose document may have given it the same id.
+  std::shared_ptr<Sensor> FindSensor(int sensorId) const;
+  std::shared_ptr<Device> FindSpectrometer(int sensorId) const;
 
   const pp::MessageLoop mMessageLoop;
   std::atomic<bool> mClosing{false};

@@ -93,17 +93,21 @@ bool DeviceControl::StopCalibrationStep(int deviceId, int processId, int stepId,
 
 // ---- a sensor's coefficients
 
+std::shared_ptr<Sensor> DeviceControl::FindSensor(int sensorId) const {
+  return SensorWorld::Instance()->GetOwner(mExperiment.GetId(), static_cast<uint32_t>(sensorId));
+}
+
 bool DeviceControl::CalculateCoeffsFromPoints(int sensorId, const std::vector<double>& voltages,
                                               const std::vector<double>& references,
                                               std::vector<double>& coefficients) {
   for (const double voltage : voltages) Log(LogLevel::kNote, "voltage %f", voltage);
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   return sensor &&
          sensor->GetCalibration()->CalculateCoeffsFromPoints(voltages, references, coefficients);
 }
 
 bool DeviceControl::SetSensorCalibration(int sensorId, const std::vector<double>& coefficients) {
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor) return false;
   if (sensor->SetUserCoeffs(coefficients)) return true;
   Log(LogLevel::kError, "%s, %d: failed to set coeffs", __func__, __LINE__);
@@ -116,7 +120,7 @@ bool DeviceControl::SaveSensorCalibrationToDDS(int sensorId, const std::string& 
     Log(LogLevel::kError, "%s, %d: invalid calibration page index (%d)", __func__, __LINE__, page);
     return false;
   }
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor) {
     Log(LogLevel::kError, "%s, %d: invalid sensorId (%d)", __func__, __LINE__, sensorId);
     return false;
@@ -127,8 +131,7 @@ bool DeviceControl::SaveSensorCalibrationToDDS(int sensorId, const std::string& 
 }
 
 pp::VarDictionary DeviceControl::GetSensorCalibrationSaveParams(int sensorId) {
-  if (const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId))
-    return sensor->GetSensorCalibrationSaveParams();
+  if (const auto sensor = FindSensor(sensorId)) return sensor->GetSensorCalibrationSaveParams();
   Log(LogLevel::kError, "%s, %d: invalid sensorId (%d)", __func__, __LINE__, sensorId);
   return {};
 }
@@ -136,7 +139,7 @@ pp::VarDictionary DeviceControl::GetSensorCalibrationSaveParams(int sensorId) {
 // ---- a sensor's settings
 
 bool DeviceControl::SetSensorZero(int sensorId, double value) {
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor || !sensor->SetZero(value)) return false;
   OnSensorCalibrationChanged(sensor);
   // So that the meter needn't wait for the next reading.
@@ -147,7 +150,7 @@ bool DeviceControl::SetSensorZero(int sensorId, double value) {
 }
 
 bool DeviceControl::SetSensorReverse(int sensorId) {
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor || !sensor->SetReverse()) return false;
   RecordSetting(*sensor, kQorUdmSensorReverse);
   OnSensorCalibrationChanged(sensor);
@@ -156,7 +159,7 @@ bool DeviceControl::SetSensorReverse(int sensorId) {
 }
 
 bool DeviceControl::SetSensorModeX4(int sensorId, bool on) {
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor || !sensor->HasModeX4()) return false;
   sensor->SetModeX4(on);
   RecordSetting(*sensor, kQorUdmSensorX4Mode);
@@ -166,7 +169,7 @@ bool DeviceControl::SetSensorModeX4(int sensorId, bool on) {
 }
 
 bool DeviceControl::SetSensorZeroOnCollect(int sensorId, bool on) {
-  const auto sensor = SensorWorld::Instance()->GetSensorById(sensorId);
+  const auto sensor = FindSensor(sensorId);
   if (!sensor || !sensor->HasZeroOnCollect()) return false;
   sensor->SetZeroOnCollect(on);
   RecordSetting(*sensor, kQorUdmSensorResetOnCollect);

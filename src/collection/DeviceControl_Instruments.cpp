@@ -41,15 +41,6 @@ std::shared_ptr<Device> FindInstrument(int deviceId) {
   return device && device->IsInstrumentDevice() ? device : nullptr;
 }
 
-std::shared_ptr<Sensor> FindSensor(int sensorId) {
-  return SensorWorld::Instance()->GetSensorById(static_cast<uint32_t>(sensorId));
-}
-
-std::shared_ptr<Device> FindSpectrometer(int sensorId) {
-  const auto sensor = FindSensor(sensorId);
-  return sensor ? sensor->GetDevice() : nullptr;
-}
-
 // Those of the document's profiles that an instrument could run.
 pp::VarDictionary DescribeStoredProfiles(const Udm& udm, const GCDeviceInfo& info) {
   pp::VarDictionary result;
@@ -151,6 +142,11 @@ bool DeviceControl::SetCVSElectrodeType(int deviceId, const std::string& type) {
 }
 
 // ---- spectrometers
+
+std::shared_ptr<Device> DeviceControl::FindSpectrometer(int sensorId) const {
+  const auto sensor = FindSensor(sensorId);
+  return sensor ? sensor->GetDevice() : nullptr;
+}
 
 void DeviceControl::SpecTakeDarkReference2(int sensorId) {
   const auto device = FindSpectrometer(sensorId);

@@ -110,7 +110,8 @@ class SensorWorld final : public SensorDelegate {
 
   // The attached sensors, in the order of their arrival. The lookups give the first match, or null.
   Sensors GetSensors() const EXCLUDES(mMutex);
-  std::shared_ptr<Sensor> GetSensorById(uint32_t sensorId) const;
+  // The sensor that has a document's record.
+  std::shared_ptr<Sensor> GetOwner(uint32_t documentId, uint32_t recordId) const;
   std::shared_ptr<Sensor> LookupSensor(const Sensor* sensor) const;
 
   // Whether sensors that are found stay unattached until the client asks for them.
@@ -195,6 +196,8 @@ class SensorWorld final : public SensorDelegate {
 
   // ---- offered, but not called here
 
+  // Whatever document the id is from.
+  std::shared_ptr<Sensor> GetSensorById(uint32_t sensorId) const;
   std::shared_ptr<Sensor> GetSensorByAutoId(int autoId) const;
 
   int NumDiscoveredDevices();
@@ -230,8 +233,6 @@ class SensorWorld final : public SensorDelegate {
   bool Dismiss(const char* operation, const std::shared_ptr<Sensor>& sensor) EXCLUDES(mMutex);
   std::shared_ptr<Sensor> FindSensor(const std::function<bool(const Sensor&)>& matches) const
       EXCLUDES(mMutex);
-  // The attached sensor that has the record, or null.
-  std::shared_ptr<Sensor> GetOwner(uint32_t documentId, uint32_t recordId) const;
 
   // The caller has the attachment lock, so that no two sensors take one record.
   void Admit(const std::shared_ptr<Sensor>& sensor) EXCLUDES(mMutex);

@@ -80,6 +80,7 @@ TEST_F(Experiments, ThatAreImportedTakeOverAConnectedSensor) {
 
 TEST_F(Experiments, ThatAreOpenedBesideAnotherHearOfItsSensors) {
   ExpectRun();
+  const int first = session.GetExperimentId();
   const std::string saved = session.Export();
   const std::function<int()> openings[] = {[&] { return session.Import(saved); },
                                            [&] { return session.Open(); }};
@@ -90,7 +91,13 @@ TEST_F(Experiments, ThatAreOpenedBesideAnotherHearOfItsSensors) {
     });
     EXPECT_EQ(At(sensor, "units").AsString(), "°C");
     const pp::Var sensorId = At(sensor, "uniqueId");
-    EXPECT_EQ(session.ErrorOf("zero-sensor", Json(R"({"sensorId": $, "value": 1})", sensorId)), "");
+    const auto zeroIn = [&](int experiment) {
+      return session.ErrorOf(
+          "zero-sensor",
+          Json(R"({"experimentId": $, "sensorId": $, "value": 1})", experiment, sensorId));
+    };
+    EXPECT_EQ(zeroIn(id), "");
+    EXPECT_EQ(zeroIn(first), "-32000 Failed to zero sensor.");  // which knows it by the same id
   }
 }
 
