@@ -12,6 +12,7 @@
 #include "src/platform/Unicode.h"
 #include "src/sdk_shared/GTextUtils.h"
 #include "src/sensors/Sensor.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -273,11 +274,17 @@ bool DeviceInterfaceRQ7IO::ResetFactoryCalibration(Device& anyDevice) {
   return true;
 }
 
-// What the user had corrected on this side was meant for the calibration before.
+// What the user had corrected on this side was meant for the calibration before, but not the sign,
+// which says how the sensor is held.
 void DeviceInterfaceRQ7IO::AdoptStoredCalibration(DeviceRQ7IO& device) {
   GetCalibrationInfo(device);
   for (const DeviceChild* channel : device.GetChildren()) {
-    if (const auto sensor = channel->GetSensor()) sensor->RestoreCalibration();
+    const auto sensor = channel->GetSensor();
+    if (!sensor) continue;
+    const bool isReversed = sensor->GetReversed();
+    sensor->RestoreCalibration();
+    if (sensor->GetReversed() != isReversed) sensor->SetReverse();
+    SensorWorld::Instance()->OnSensorCalibrationChanged(sensor);
   }
 }
 

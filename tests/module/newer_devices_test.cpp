@@ -198,6 +198,11 @@ TEST_F(NewerDevices, ACalibrationIsRunAndKept) {
   Plug();
   EXPECT_EQ(At(session.WaitFor("sensor-online"), "calibrationProcesses.0.description").AsString(),
             "Two points");
+  const auto sensor =
+      Json(R"({"sensorId": $, "value": 5})", At(session.Heard("sensor-ready").front(), "uniqueId"));
+  session.Call("reverse-sensor", sensor);
+  session.Call("zero-sensor", sensor);
+  session.Forget();
   const auto step = ForDevice(R"({"processId": 1, "stepId": 0, "inputValue": 10, "keep": true})");
   session.Call("start-calibration-process", step);
   session.Call("start-calibration-step", step);
@@ -218,6 +223,11 @@ TEST_F(NewerDevices, ACalibrationIsRunAndKept) {
   EXPECT_EQ(firmware->PayloadsOf(0x63).back()[1], 3);
   EXPECT_THAT(firmware->PayloadsOf(0x65), ElementsAre(Bytes(17)));
   EXPECT_NE(session.ErrorOf("using-factory-calibration", step), "");
+
+  // The zero belonged to the calibration before; the sign is the user's.
+  const pp::Var changed = session.WaitFor("sensor-calibration-changed");
+  EXPECT_EQ(At(changed, "calibration.coeffs.0").AsDouble(), 0);
+  EXPECT_EQ(At(changed, "calibration.coeffs.1").AsDouble(), -2);
 }
 
 // A procedure of two points, each the number that the user enters with what is measured after it.
