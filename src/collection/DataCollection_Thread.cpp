@@ -190,10 +190,16 @@ void DataCollection::RunPass(Run& run) {
 // What has come since the last pass, and the values of devices that are behind the others.
 void DataCollection::FinishRows(Run& run) {
   RunPass(run);
-  if (!mIsEnding && mMode != CollectionMode::kTimeBased) return;
+  const CollectionMode mode = mIsEnding ? CollectionMode::kTimeBased : mMode.load();
   run.timeBased.End();
-  for (const auto limit = Deadline::In(kLongestEnd);
-       run.timeBased.AwaitsSamples() && !limit.HasPassed(); RunPass(run))
+  run.drops.End();
+  const auto isIncomplete = [&] {
+    return mode == CollectionMode::kTimeBased      ? run.timeBased.AwaitsSamples()
+           : mode == CollectionMode::kDropCounting ? run.drops.IsWaiting()
+                                                   : false;
+  };
+  for (const auto limit = Deadline::In(kLongestEnd); isIncomplete() && !limit.HasPassed();
+       RunPass(run))
     Clock::Sleep(kLastPassPause);
 }
 

@@ -16,6 +16,7 @@
 #include "src/sensors/SensorWorld.h"
 #include "tests/module/Session.h"
 #include "tests/support/FakeDriver.h"
+#include "tests/support/HurriedClock.h"
 #include "tests/support/Sensors.h"
 
 using namespace testing;
@@ -83,6 +84,7 @@ class FakeDevices : public Test {
   }
   pp::Var Settings() { return At(session.Heard("settings-changed").back(), "params"); }
 
+  const HurriedClock clock{1};
   const std::shared_ptr<Driver> driver = std::make_shared<Driver>();
   Session session;
 };
@@ -306,6 +308,63 @@ TEST_F(FakeDevices, AllTakePartInARunOrThereIsNone) {
   second.SetLiveReading(7);
   session.WaitFor("dw:data-column-live-readout-changed",
                   [](const pp::Var& column) { return At(column, "value").AsDouble() == 7; });
+}
+
+// What a device measures between two passes of the collection thread is taken when it has gone.
+TEST_F(FakeDevices, LeaveTheirLastValuesInTheirColumn) {
+  const auto leaving = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& last = leaving->AddChannel(Entry("Current"));
+  PlugAndWait(leaving);
+  const auto staying = Make("b", DeviceType::FEN_DIRECT, nullptr);
+  staying->AddChannel(Entry("Potential")).Feed({4});
+  PlugAndWait(staying);
+  session.SetTimes(1, 10);
+
+  // The first pass finds the value of the one that stays, and then the clock stands still.
+  const auto reads = std::make_shared<std::atomic<int>>(0);
+  const auto isPassOver = std::make_shared<std::atomic<bool>>(false);
+  driver->On("GetMeasurements", [=](Device& device) {
+    if (device.GetRunState() != DeviceRunState::MEASURING) return true;
+    return &device == staying.get() ? ++*reads > 0 : Eventually([&] { return isPassOver->load(); });
+  });
+  driver->On("StartCollection", [=](Device& device) {
+    if (&device != leaving.get() || device.GetCollectionState() != DeviceCollectionState::STARTING)
+      return true;
+    const bool hasMeasured = Eventually([&] { return *reads > 1; });
+    Clock::Hurry(0);
+    return hasMeasured;
+  });
+  session.Call("start-measurements");
+  session.WaitForValues("Potential", 1);
+  last.Feed({1});
+  *isPassOver = true;
+  driver->Unplug(leaving);
+  session.WaitFor("sensor-removed");
+  session.Sync();
+  Clock::Hurry(1);
+  session.Stop();
+  EXPECT_THAT(session.Values("Current"), ElementsAre(1));
+}
+
+TEST_F(FakeDevices, LoseNoDropForSensorsThatAreSlowOrSilent) {
+  const auto device = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  const auto counter = Entry("Volume");
+  counter->SetId("Volume", SensorDataMode::kDrop);
+  device->AddChannel(counter).Feed({1, 2, 3, 4, 5, 6});
+  FakeChannel& slow = device->AddChannel(Entry("pH"));
+  slow.Feed({7, 8});
+  device->AddChannel(Entry("Silent"));
+  PlugAndWait(device);
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  driver->On("PrepareCollection", [&slow](Device&) {
+    slow.SetSamplePeriod(0.5);
+    return true;
+  });
+  session.Call("start-measurements");
+  ASSERT_TRUE(driver->WaitFor("GetMeasurements", driver->Count("GetMeasurements") + 7));
+  session.Stop();
+  EXPECT_THAT(session.Values("Volume"), ElementsAre(1, 2, 3, 4, 5, 6));
+  EXPECT_THAT(session.Values("pH"), Each(7));
 }
 
 TEST_F(FakeDevices, BringColumnsThatNeedEachOthersSensors) {

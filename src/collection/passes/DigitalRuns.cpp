@@ -19,6 +19,9 @@ using SensorData = DataCollectionDelegate::SensorData;
 constexpr double kMatchWindow = 1.5;
 constexpr double kPatience = 100;
 
+// The same in seconds, once the run has been stopped.
+constexpr double kLastPatience = 1;
+
 // A pass ends even when drops come faster than they are stored.
 constexpr int kMaxDropsInPass = 1000;
 
@@ -50,9 +53,10 @@ enum class Prefer { kOldest, kNewest };
 std::shared_ptr<Data> FindNear(Sensor& partner, double time, double delta, Prefer prefer) {
   const SensorBackBuffer& history = partner.GetBackBuffer();
   const size_t held = history.GetCount();
+  const double window = kMatchWindow * SamplePeriodOf(partner, delta);
   for (size_t i = 0; i < held; ++i) {
     const auto& measurement = history[prefer == Prefer::kOldest ? i : held - 1 - i];
-    if (std::abs(measurement->time - time) < kMatchWindow * delta) return measurement;
+    if (std::abs(measurement->time - time) < window) return measurement;
   }
   return nullptr;
 }
@@ -62,17 +66,22 @@ std::shared_ptr<Data> FindNear(Sensor& partner, double time, double delta, Prefe
 void DropCountingRun::Collect(Pass& pass, const DropCountingParams& params) {
   const Roles roles = RolesOf(pass.sensors, SensorDataMode::kDrop);
   FeedHistory(pass, roles.partners);
-  if (roles.sources.empty()) return;
+  // One that has left may still have drops that wait.
+  if (!roles.sources.empty()) mCounter = roles.sources.back();
+  if (!mCounter) return;
 
-  const auto& counter = roles.sources.back();
-  for (int i = 0; i < kMaxDropsInPass && (mDrop || TakeDrop(*counter, params.delta)); ++i) {
+  for (int i = 0; i < kMaxDropsInPass && (mDrop || TakeDrop(*mCounter, params.delta)); ++i) {
     if (!FindPartners(roles.partners, params.delta)) {
-      if (!(Clock::Seconds() > mDrop->deadline)) return;
+      if (!(Clock::Seconds() > std::min(mDrop->deadline, mEnd))) return;
       Log("We gave up looking for data to match the Drop at %f", mDrop->measurement->time);
     }
     const Drop drop = *std::exchange(mDrop, std::nullopt);
-    pass.delegate.OnDropCountingData(counter, drop.measurement, drop.partners);
+    pass.delegate.OnDropCountingData(mCounter, drop.measurement, drop.partners);
   }
+}
+
+void DropCountingRun::End() {
+  mEnd = Clock::Seconds() + kLastPatience;
 }
 
 bool DropCountingRun::TakeDrop(Sensor& counter, double delta) {

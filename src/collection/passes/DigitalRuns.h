@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <memory>
 #include <optional>
 #include <vector>
@@ -21,6 +22,10 @@ class DropCountingRun {
  public:
   void Collect(Pass& pass, const DropCountingParams& params);
 
+  // The run has been stopped: from now on drops have but a moment to wait.
+  void End();
+  bool IsWaiting() const { return mDrop.has_value(); }
+
  private:
   struct Drop {
     std::shared_ptr<Data> measurement;
@@ -31,7 +36,9 @@ class DropCountingRun {
   bool TakeDrop(Sensor& counter, double delta);
   bool FindPartners(const SensorList& partners, double delta);
 
-  std::optional<Drop> mDrop;  // the one that waits
+  std::shared_ptr<Sensor> mCounter;
+  std::optional<Drop> mDrop;                              // the one that waits
+  double mEnd = std::numeric_limits<double>::infinity();  // of all waiting, by Clock::Seconds
 };
 
 // The gates' events are delivered at once, with times that count from the first of them.

@@ -6,7 +6,6 @@
 
 #include "src/dataworld/SensorStore.h"
 #include "src/devices/Data.h"
-#include "src/devices/DeviceChild.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
 #include "src/sensors/Sensor.h"
@@ -28,8 +27,7 @@ int IdOf(const Sensor& sensor) {
 
 double EventsRun::SlowestPeriod(double delta, const SensorList& sensors) {
   for (const auto& sensor : sensors) {
-    const auto channel = sensor->GetChannel();
-    const double period = channel ? channel->GetSamplePeriod() : 0;
+    const double period = SamplePeriodOf(*sensor, delta);
     if (!(period > delta)) continue;
     delta = period;
     Log("One of the sensors is going slower than we thought so adjust the time we are looking for "

@@ -1,5 +1,8 @@
 #include "src/collection/passes/Pass.h"
 
+#include <algorithm>
+
+#include "src/devices/DeviceChild.h"
 #include "src/sensors/Sensor.h"
 #include "src/sensors/SensorWorld.h"
 
@@ -12,6 +15,11 @@ std::span<const std::shared_ptr<Data>> Pass::Drain(Sensor& sensor) {
 
 void Pass::ShowLive(const std::shared_ptr<Sensor>& sensor, const std::shared_ptr<Data>& data) {
   SensorWorld::Instance()->SensorLiveValueAvailable(sensor, data);
+}
+
+double SamplePeriodOf(const Sensor& sensor, double delta) {
+  const auto channel = sensor.GetChannel();
+  return channel ? std::max(delta, channel->GetSamplePeriod()) : delta;
 }
 
 void DeliverSpectra(Pass& pass) {

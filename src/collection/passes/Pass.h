@@ -31,6 +31,9 @@ class Pass {
   Measurements& mReadBuffer;
 };
 
+// Seconds between the sensor's measurements: `delta`, unless its device is slower.
+double SamplePeriodOf(const Sensor& sensor, double delta);
+
 // Full-spectrum mode remembers nothing: it delivers each spectrometer's newest spectrum.
 void DeliverSpectra(Pass& pass);
 

@@ -8,7 +8,6 @@
 #include "src/dataworld/SensorStore.h"
 #include "src/devices/Data.h"
 #include "src/devices/Device.h"
-#include "src/devices/DeviceChild.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
@@ -146,8 +145,7 @@ bool TimeBasedRun::AwaitsSamples() const {
   return std::ranges::any_of(mProgress, [this](const auto& entry) {
     const auto& [sensor, progress] = entry;
     if (progress.phase != Phase::kLive && progress.phase != Phase::kCatchUp) return false;
-    const auto channel = sensor->GetChannel();
-    const double period = std::max(mParams.delta, channel ? channel->GetSamplePeriod() : 0);
+    const double period = SamplePeriodOf(*sensor, mParams.delta);
     return std::isfinite(mEnd) && Locate(progress.lastTime + period, mEnd) != Position::kAfter &&
            Clock::Seconds() < progress.lastHeard + period + kPatience;
   });
