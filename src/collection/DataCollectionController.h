@@ -261,6 +261,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void PrepareForSettings();
   template <class Params>
   bool FitsCollectedData(const Params& params) const;
+  template <class Params>
+  bool StoreParams(const Params& params);
   void LeaveModeWithoutItsSensor();
 
   std::atomic<bool> mInExperiment{false};

@@ -28,21 +28,21 @@ void DataCollectionController::SetCollectionMode(CollectionMode mode) {
 }
 
 // Data that were collected with one sub-mode make no sense in another; only the sizes of moving
-// objects may still change. In a reopened document the columns tell the sub-mode, and all measures
-// may change.
+// objects may still change. In a reopened document, and for who comes back from another mode, the
+// columns tell the sub-mode, and all measures may change.
 template <class Params>
 bool DataCollectionController::FitsCollectedData(const Params& params) const {
   if constexpr (std::is_same_v<Params, PhotogateTimingParams>) {
-    if (HasCollectedData())
-      return mDataCollection.ParamsOf<Params>().subMode == Params::kMotion &&
-             params.subMode == Params::kMotion;
     const auto dataSet = GetStoreCollection();
     const auto columns = dataSet ? dataSet->GetQPGCalcColumns() : StoreCollection::Stores();
-    return std::ranges::none_of(columns, GroupHasData) ||
-           std::ranges::any_of(columns, [&](const auto& column) {
-             const std::string id = column->GetGroup()->GetParams()->sensorMapId;
-             return photogate::SubModeOf(id) == params.subMode;
-           });
+    const bool hasColumns = std::ranges::any_of(columns, [&](const auto& column) {
+      const std::string id = column->GetGroup()->GetParams()->sensorMapId;
+      return photogate::SubModeOf(id) == params.subMode;
+    });
+    if (!HasCollectedData()) return hasColumns || std::ranges::none_of(columns, GroupHasData);
+    if (mDataCollection.GetMode() != CollectionMode::kPhotogateTiming && hasColumns) return true;
+    return mDataCollection.ParamsOf<Params>().subMode == Params::kMotion &&
+           params.subMode == Params::kMotion;
   }
   return true;
 }
@@ -51,13 +51,18 @@ template <class Params>
 bool DataCollectionController::SetModeAndParams(CollectionMode mode, const Params& params) {
   if (!FitsCollectedData(params)) return false;
   SetCollectionMode(mode);
-  return SetParams(params);
+  return StoreParams(params);
 }
 
 template <class Params>
 bool DataCollectionController::SetParams(const Params& params) {
-  if (!FitsCollectedData(params) || !mDataCollection.SetModeParams(params, true)) return false;
-  Log(LogLevel::kNote, "SettingsChange from %s, %d", __func__, __LINE__);
+  return FitsCollectedData(params) && StoreParams(params);
+}
+
+template <class Params>
+bool DataCollectionController::StoreParams(const Params& params) {
+  if (!mDataCollection.SetModeParams(params, true)) return false;
+  Log(LogLevel::kNote, "SettingsChange from %s, %d", "SetParams", __LINE__);
   SettingsChanged();
   return true;
 }

@@ -498,7 +498,7 @@ class GateMeasures : public Collection, public ::testing::WithParamInterface<Gat
   }
 };
 
-TEST_P(GateMeasures, ReachReopenedRunsWhenTheyChange) {
+TEST_P(GateMeasures, ReachEarlierRunsWhenTheyChange) {
   const GateMeasure& tried = GetParam();
   const auto gate = session.AddSimulated("HXL-QPG");
   session.Forget();  // the sensor of channel 4 is yet to come
@@ -519,6 +519,11 @@ TEST_P(GateMeasures, ReachReopenedRunsWhenTheyChange) {
       return std::isnan(then) ? std::isnan(now) : std::abs(now - then * factor) < 1e-9;
     });
   };
+  for (const double factor : {2, 1}) {
+    session.SetTimes(0.5, 1);
+    ASSERT_EQ(Set(tried, 0.2 * factor), "") << "who comes back from another mode";
+    EXPECT_TRUE(Eventually([&] { return isMeasured(factor); })) << factor;
+  }
   for (const double factor : {2, 3}) {
     const std::string saved = session.Export();
     session.Close();
