@@ -253,11 +253,13 @@ xmlDocPtr parse_document_text(const TextSource& source) {
   const xmlDocPtr tree =
       xmlCtxtReadIO(context.get(), read_source, nullptr, const_cast<TextSource*>(&source), nullptr,
                     nullptr, kOptions);
-  if (tree == nullptr || xmlDocGetRootElement(tree) == nullptr) {
+  const xmlNodePtr root = tree != nullptr ? xmlDocGetRootElement(tree) : nullptr;
+  // A web page or a picture is XML, too, and would open as an empty document.
+  if (root == nullptr || !has_tag(root, Tag::Document)) {
     xmlFreeDoc(tree);
     return nullptr;
   }
-  drop_indentation(xmlDocGetRootElement(tree));
+  drop_indentation(root);
   return tree;
 }
 

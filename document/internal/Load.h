@@ -17,7 +17,7 @@ void qor_udm_init();
 using TextSource = std::function<int(std::span<char> buffer)>;
 
 // Parses a document's text, of any size. Nothing outside the text is read, and a text with an
-// internal DTD subset is refused. Null on failure.
+// internal DTD subset is refused. Null on failure, and for XML that is no document.
 xmlDocPtr parse_document_text(const TextSource& source);
 
 // Makes an open document of a tree, which it takes over. What the tree lacks is logged and left

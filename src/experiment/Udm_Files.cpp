@@ -11,6 +11,7 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
+#include "src/platform/Unicode.h"
 #include "src/sensors/SensorWorld.h"
 
 namespace qor {
@@ -23,9 +24,12 @@ char FirstOr(const pp::Var& text, char fallback) {
   return view.empty() ? fallback : view[0];
 }
 
+constexpr size_t kLongestText = std::numeric_limits<uint32_t>::max();
+
 // Opens a text that is no native document.
 QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
                             QorUdmFileKind format, char decimal = 0, char separator = 0) {
+  if (content.size() > kLongestText) return 0;
   _QorUdmImportOptions options;
   options.format = format;
   options.decimal_mark = decimal;
@@ -35,6 +39,26 @@ QorUdmDocumentId ImportText(const std::string& path, std::string_view content,
   options.new_document.build_date = "xxxx-xx-xx";
   return qor_udm_document_import_from_string(content.data(), static_cast<uint32_t>(content.size()),
                                              &options);
+}
+
+// The declaration of an XML text names the encoding of the file that it was read from. By now it is
+// UTF-8.
+std::string_view WithoutXmlDeclaration(std::string_view text) {
+  text = WithoutByteOrderMark(text);
+  const size_t start = text.find_first_not_of(" \t\r\n");
+  if (start == text.npos || !text.substr(start).starts_with("<?xml ")) return text;
+  const size_t end = text.find("?>", start);
+  return end == text.npos ? text : text.substr(end + 2);
+}
+
+// The bytes of a text in a file that is UTF-16.
+std::string Utf16Bytes(std::string_view text) {
+  std::string bytes;
+  for (const char16_t unit : Utf16FromUtf8(text)) {
+    bytes += static_cast<char>(unit & 0xFF);
+    bytes += static_cast<char>(unit >> 8);
+  }
+  return bytes;
 }
 
 }  // namespace
@@ -55,7 +79,7 @@ QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
 
   QorUdmDocumentId documentId = 0;
   const bool isUnknown = format.empty();
-  if (content.size() > std::numeric_limits<uint32_t>::max()) {
+  if (content.size() > kLongestText) {
     Log("the document is too large");
   } else if (format == kCsv) {
     Log("Trying to parse string as CSV");
@@ -70,12 +94,16 @@ QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
   } else {
     if (isUnknown || format == "xmbl" || format == "hmbl" || format == "jmbl" || format == "ymbl") {
       Log("Trying to parse string as XMBL");
-      documentId = qor_udm_document_from_string(path.c_str(), content.data(),
-                                                static_cast<uint32_t>(content.size()));
+      const std::string_view xml = WithoutXmlDeclaration(content);
+      documentId =
+          qor_udm_document_from_string(path.c_str(), xml.data(), static_cast<uint32_t>(xml.size()));
     }
     if (documentId == 0 && (isUnknown || format == "kbw2")) {
       Log("Trying to parse string as KBW2");
       documentId = ImportText(path, content, kQorUdmFileJson);
+      // The file counts its bytes, of which UTF-16 has others.
+      if (documentId == 0 && content.starts_with("{\""))
+        documentId = ImportText(path, Utf16Bytes(content), kQorUdmFileJson);
     }
   }
   if (documentId == 0) Log("Unable to import document");
