@@ -65,17 +65,17 @@ int RowsLikeHeader(std::string_view text, char separator) {
   return rows;
 }
 
-// Whether some of the first lines are numbers with a comma, such as "1,5" or "1,234.50".
-bool HasNumbersWithCommas(std::string_view rows) {
-  bool found = false;
+// Whether commas belong to numbers, such as "1,5" or "1,234.50", in all of the first lines.
+bool HasCommasInNumbersOnly(std::string_view rows) {
+  bool only = true;
   CsvReader reader(rows, ';');
   for (int i = 0; i <= kFirstRows && !reader.AtEnd(); ++i) {
     reader.Texts([&](std::string_view line) {
       const auto is_number = [&](char mark) { return !std::isnan(csv_number(line, mark)); };
-      found |= Has(line, ',') && (is_number('.') || is_number(','));
+      only &= !Has(line, ',') || is_number('.') || is_number(',');
     });
   }
-  return found;
+  return only;
 }
 
 char FindSeparator(std::string_view text, const Outline& outline) {
@@ -96,7 +96,7 @@ char FindSeparator(std::string_view text, const Outline& outline) {
   // A single column. What else its rows hold is cut off.
   for (const char separator : {'\t', ';'})
     if (Has(outline.rows, separator)) return separator;
-  if (Has(outline.rows, ',') && !HasNumbersWithCommas(outline.rows)) return ',';
+  if (Has(outline.rows, ',') && !HasCommasInNumbersOnly(outline.rows)) return ',';
   return Has(outline.separators, ';') ? '\t' : ';';
 }
 
@@ -122,6 +122,39 @@ size_t EndOfThousands(std::string_view field, char decimal_mark) {
   const size_t end = EndOfGroups(field, mark);
   const bool has_decimals = end != 0 && end < field.size() && field[end] == decimal_mark;
   return has_decimals || std::ranges::count(field.substr(0, end), mark) > 1 ? end : 0;
+}
+
+// What parts the thousands of a number in many countries, besides points and commas.
+constexpr std::string_view kGroupMarks[] = {" ", "\u00A0", "\u2009", "\u202F", "'", "\u2019"};
+
+// The field with a plain minus, and without such marks in its number.
+std::string InPlainDigits(std::string_view field) {
+  constexpr char kMark = '\'';
+  constexpr std::string_view kMinus = "\u2212";
+  std::string plain(field);
+  if (const size_t minus = plain.find(kMinus); minus != plain.npos)
+    plain.replace(minus, kMinus.size(), "-");
+  for (size_t i = 1; i < plain.size(); ++i) {
+    if (!IsDigit(plain[i - 1])) continue;
+    for (const std::string_view mark : kGroupMarks) {
+      const size_t group = i + mark.size();
+      if (plain.compare(i, mark.size(), mark) == 0 && group < plain.size() && IsDigit(plain[group]))
+        plain.replace(i, mark.size(), 1, kMark);
+    }
+  }
+  const auto end = plain.begin() + static_cast<ptrdiff_t>(EndOfGroups(plain, kMark));
+  plain.erase(std::remove(plain.begin(), end, kMark), end);
+  return plain;
+}
+
+double NumberInPlainDigits(std::string_view field, char decimal_mark) {
+  const char thousands_mark = decimal_mark == '.' ? ',' : '.';
+  if (decimal_mark == '.' && !Has(field, thousands_mark)) return leading_number(field);
+  std::string number(field);
+  const auto end = number.begin() + static_cast<ptrdiff_t>(EndOfThousands(field, decimal_mark));
+  number.erase(std::remove(number.begin(), end, thousands_mark), end);
+  std::replace(number.begin(), number.end(), decimal_mark, '.');
+  return leading_number(number);
 }
 
 // Whether the field is a number with decimals behind that mark.
@@ -179,13 +212,10 @@ bool find_csv_marks(std::string_view text, char* decimal_mark, char* separator) 
 }
 
 double csv_number(std::string_view field, char decimal_mark) {
-  const char thousands_mark = decimal_mark == '.' ? ',' : '.';
-  if (decimal_mark == '.' && !Has(field, thousands_mark)) return leading_number(field);
-  std::string number(field);
-  const auto end = number.begin() + static_cast<ptrdiff_t>(EndOfThousands(field, decimal_mark));
-  number.erase(std::remove(number.begin(), end, thousands_mark), end);
-  std::replace(number.begin(), number.end(), decimal_mark, '.');
-  return leading_number(number);
+  const double value = NumberInPlainDigits(field, decimal_mark);
+  if (!std::isnan(value) || std::ranges::none_of(field, IsDigit)) return value;
+  const std::string plain = InPlainDigits(field);
+  return plain == field ? value : NumberInPlainDigits(plain, decimal_mark);
 }
 
 }  // namespace udm

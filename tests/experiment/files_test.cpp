@@ -37,6 +37,7 @@ TEST(Import, TriesTheFormatsThatTheWordAllows) {
       {"csv", "a,b", false},
       {"csv", "", false},
       {"", "hello", false},
+      {"", "<?xml version=\"1.0\"?><html><body/></html>", false},
   };
   for (const auto& each : cases) {
     pp::VarDictionary params;
@@ -47,6 +48,31 @@ TEST(Import, TriesTheFormatsThatTheWordAllows) {
     EXPECT_EQ(document != 0, each.isRead) << each.format << ": " << each.content.substr(0, 20);
     if (document != 0) qor_udm_document_free(document);
   }
+}
+
+// A client hands over the text of a file. What the file says of its own bytes is out of date then.
+TEST(Import, ReadsTextsFromFilesInAnyEncoding) {
+  Laboratory laboratory;
+  const auto experiment = laboratory.Factory().NewExperiment();
+  experiment->SetExperimentName("Größe");
+  const std::string native = Export(*experiment);
+  const size_t name = native.find("utf-8");
+  ASSERT_NE(name, native.npos);
+  for (const char* encoding : {"ISO-8859-1", "UTF-16"}) {
+    std::string text = native;
+    const auto opened = laboratory.Import(text.replace(name, 5, encoding));
+    EXPECT_EQ(opened->GetDictionary().Get("sessionName").AsString(), "Größe") << encoding;
+  }
+
+  // The older format, from a file with two bytes for each character.
+  const std::string datasets = R"([{"id": 1, "name": "Größe"}])";
+  const size_t characters = datasets.size() - 2;
+  const std::string toc =
+      R"({"datasets": {"offset": 0, "size": )" + std::to_string(2 * characters) + "}}";
+  std::string older = R"({"tocSize": )" + std::to_string(2 * toc.size()) + "}";
+  older.resize(512, ' ');
+  EXPECT_THAT(Export(*laboratory.Import(older + toc + datasets)),
+              HasSubstr("<DataSetName>Größe</DataSetName>"));
 }
 
 TEST(Import, FindsOutHowCsvIsWritten) {
@@ -78,6 +104,11 @@ TEST(Import, FindsOutHowCsvIsWritten) {
       {"Length, m\n1\n2\n", "", ":Length, m\"\n1\n2\n"},
       {"y\n1,234.50\n", "", "\n1234.5\n"},
       {"Report\n0.5,1.5\n2.5,3.5\n", "", "\n0.5\n2.5\n"},
+      {"Report\nt,y\n0,1\n1,2\n", "", "\n\n0\n1\n"},
+      // Digits as other countries write them.
+      {"t;y\n1 234,5;\u22121,5\n12\u202F345\u202F678;1\u00A0000 m\n", "",
+       "\n1234.5,-1.5\n12345678,1000\n"},
+      {"t,y\n1'234.5,12 34\n", "", "\n1234.5,\n"},
       // Whole numbers tell the decimal mark; dates, and thousands beside points, don't.
       {"day,y\n01.02.2024,\"39,27\"\n02.02.2024,\"40,1\"\n", "", "\n,39.27"},
       {"day;y\n01.02;1,234\n02.02;0,5\n", "", ",1.234\n"},
