@@ -144,11 +144,15 @@ pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, b
                               "See qor-native-modules log for details.";
   const auto store = in.dataWorld.FindStoreForColumn(columnId);
   if (store && !store->CanReach(typed.cells)) return Module_Instance::ErrorVar(failure);
-  if (!typed.areNumbers && !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText)) {
+  const udm::PinnedColumn column(in.experiment->GetId(), columnId);
+  // The times of day in older documents can't change, but are texts already.
+  const bool isText = column.IsValid() && !column.IsNumeric();
+  if (!typed.areNumbers && !isText &&
+      !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText)) {
     return Module_Instance::ErrorVar("Column " + UnsignedText(columnId) +
                                      " could not be change to text/categorical type.");
   }
-  if (udm::PinnedColumn(in.experiment->GetId(), columnId).IsNumeric()) TurnIntoNumbers(typed.cells);
+  if (column.IsNumeric()) TurnIntoNumbers(typed.cells);
   return DoneOr(in.dataWorld.UpdateData(columnId, typed.cells, trim), failure);
 }
 

@@ -207,6 +207,15 @@ describe('an edit', { concurrency: true }, () =>
       assert.deepEqual(table.column(C).struck, []);
     },
 
+    async 'reaches the times of day of an older document'(table, { X }) {
+      await table.setType(X, 'text');
+      await table.type(X, ['10:15', '10:30']);
+      const text = (await table.export()).replace('<ColumnDataType>4<', '<ColumnDataType>3<');
+      const opened = await application.openTable(text);
+      await opened.type(X, { 1: '10:45' });
+      assert.match(await opened.export(), /\n10:15\n10:45\n/);
+    },
+
     async "with a row that can't be written changes nothing"(table, { X, Y }) {
       await table.type(X, [1]);
       const ladder = Object.fromEntries([1, 2, 3, 4, 5, 6, 7, 8].map((i) => [i * 9999999, 1]));
