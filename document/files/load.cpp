@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <memory>
+#include <sstream>
 #include <string>
 #include <utility>
 #include <vector>
@@ -66,29 +67,54 @@ void drop_indentation(xmlNodePtr root) {
 
 // ---- Ids ----
 
-// The number of an "ID" element as an object's id. Objects count up from 100, so a number in the
-// upper half of the range is damage, and counting on from there would soon run out of ids. The "ID"
-// of a block is its name, which clients choose: it may well look like a number, or begin like one.
-uint32_t plausible_id(const xmlNode* element) {
+// The elements that hold ids: an object's own, and those of others. A fit, an annotation or an
+// error bar may outlive the column that it names, and would turn to a new one that got the same id.
+constexpr Tag kIds[] = {Tag::ID,
+                        Tag::ColumnGroupID,
+                        Tag::BaseColumnId,
+                        Tag::ColumnId,
+                        Tag::DatasetId,
+                        Tag::ErrorBarColumnId,
+                        Tag::FFTInfoColumnBindings,
+                        Tag::GUIHelperBaseColumnID,
+                        Tag::GUIHelperTraceColumnID,
+                        Tag::GraphAssocGraphIDs,
+                        Tag::GraphCurrentAssocGraphId,
+                        Tag::GraphId,
+                        Tag::GraphPlotBaseColumnID,
+                        Tag::HistogramInfoColumnBindings,
+                        Tag::MeterColumnID,
+                        Tag::MovieId,
+                        Tag::TraceColumnId,
+                        Tag::UDMReplayDataSetId};
+
+// The highest number in the element that can be an object's id. Objects count up from 100, so a
+// very high number is damage, and counting on from there would soon run out of ids; the more so
+// where clients write what they like. The "ID" of a block is its name, which they choose too: it
+// may well look like a number, or begin like one.
+uint32_t highest_plausible_id(const xmlNode* element) {
   if (has_tag(element->parent, Tag::Block)) return 0;
+  const bool is_own = has_tag(element, Tag::ID) || has_tag(element, Tag::ColumnGroupID);
+  const double limit = is_own ? INT32_MAX : INT32_MAX / 2;
   std::string scratch;
-  double number = 0;
-  const bool is_id = qor::ParseWholeDouble(text_of(element, scratch), &number) && number >= 0 &&
-                     number <= INT32_MAX;
-  return is_id ? static_cast<uint32_t>(number) : 0;
+  std::istringstream words{std::string(text_of(element, scratch))};
+  uint32_t highest = 0;
+  for (std::string word; words >> word;) {
+    double number = 0;
+    if (qor::ParseWholeDouble(word, &number) && number >= 0 && number <= limit)
+      highest = std::max(highest, static_cast<uint32_t>(number));
+  }
+  return highest;
 }
 
 uint32_t highest_id(xmlNodePtr root) {
   uint32_t highest = 0;
-  bool found = false;
   for (xmlNodePtr element = root; element != nullptr; element = next_element(element, root)) {
-    if (element == root || !(has_tag(element, Tag::ID) || has_tag(element, Tag::ColumnGroupID))) {
-      continue;
-    }
-    highest = std::max(highest, plausible_id(element));
-    found = true;
+    if (element != root && std::any_of(std::begin(kIds), std::end(kIds),
+                                       [element](Tag tag) { return has_tag(element, tag); }))
+      highest = std::max(highest, highest_plausible_id(element));
   }
-  if (!found) UDM_LOG(kLogError, "No ids in this document?!");
+  if (highest == 0) UDM_LOG(kLogError, "No ids in this document?!");
   return highest;
 }
 

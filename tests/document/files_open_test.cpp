@@ -104,6 +104,25 @@ TEST(Open, GivesNoBlockTheIdOfADataMark) {
   EXPECT_EQ(qor_udm_datamark_get_nth(document, 0), id);
 }
 
+// What is left of a removed column must not turn to a new one.
+TEST(Open, GivesNoIdAgainThatIsStillNamed) {
+  const struct {
+    const char* mention;
+    uint32_t next;
+  } cases[] = {
+      {"<ErrorBarColumnId>120</ErrorBarColumnId>", 121},
+      {"<HistogramInfoColumnBindings>123 127 125</HistogramInfoColumnBindings>", 128},
+      {"<DataMarks><DataMark><DatasetId>130</DatasetId></DataMark></DataMarks>", 131},
+      {"<ErrorBarColumnId>4294967295</ErrorBarColumnId>", 111},
+      {"<ErrorBarColumnId>2147483647</ErrorBarColumnId>", 111},
+  };
+  for (const auto& [mention, next] : cases) {
+    const OwnedDocument document(FromText(
+        OldDocument("<Page><PageTable><ID>110</ID></PageTable></Page>" + std::string(mention))));
+    EXPECT_EQ(qor_udm_document_new_id(document), next) << mention;
+  }
+}
+
 TEST(Open, NotesThatBlocksOrDataMarksAreMissing) {
   for (const bool has_blocks : {false, true}) {
     const LogLines log;
