@@ -253,12 +253,11 @@ pp::Var UpdateGroup(const InExperiment& in, int groupId, const pp::VarDictionary
   const auto failed = [groupId] {
     return Module_Instance::ErrorVar("Group " + std::to_string(groupId) + " could not be changed.");
   };
-  // Times are converted: a new label alone would make them wrong.
+  // A new label alone would make measured values and times wrong.
   const auto columnIds = group->GetColumnIds();
   const auto unit = Text("units").Find(properties);
-  const auto type = group->GetStoreType();
-  const bool isTime = type == qor::StoreType::kTime || type == qor::StoreType::kOffsetTime;
-  if (unit && isTime && !columnIds.empty() && !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
+  if (unit && !columnIds.empty() && in.dataWorld.IsUnitOfValues(*group, *unit) &&
+      !in.dataWorld.ChangeUnit(columnIds.front(), *unit))
     return failed();
   SetProperties(*group, properties, in.dataWorld);
   if (!group->ApplyParams()) return failed();

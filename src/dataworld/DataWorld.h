@@ -158,6 +158,9 @@ class DataWorld {
   // Converts the values of sensor columns. False when there is no such column, or when its sensor
   // doesn't have that unit or has gone over to another experiment.
   bool ChangeUnit(uint32_t columnId, const std::string& unit);
+  // Whether ChangeUnit would convert: the unit then says what the numbers mean. Any other is only a
+  // label, which whoever changes the group may set.
+  bool IsUnitOfValues(const DataGroup& group, const std::string& unit) const;
   bool ChangeSensorUnit(uint32_t sensorId, const std::string& unit);
   bool ChangeColumnName(uint32_t columnId, const std::string& name);
   bool ChangeDataSetName(uint32_t dataSetId, const std::string& name);

@@ -1,5 +1,6 @@
 // Names, units and other properties of columns and data sets.
 
+#include <algorithm>
 #include <set>
 
 #include "src/dataworld/CalcStore.h"
@@ -126,6 +127,16 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   if (const auto reporter = mRowReporter.Lock())
     reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
   return true;
+}
+
+bool DataWorld::IsUnitOfValues(const DataGroup& group, const std::string& unit) const {
+  const StoreType type = group.GetStoreType();
+  if (type == StoreType::kTime || type == StoreType::kOffsetTime) return true;
+  return std::ranges::any_of(SensorStoresOf(group), [&](const auto& store) {
+    const auto sensor = store->GetSensor();
+    return sensor ? sensor->GetCalibration()->GetConversionByUnit(unit) != nullptr
+                  : StandInFor(*store, group.GetParams()->units, unit) != nullptr;
+  });
 }
 
 std::vector<std::shared_ptr<SensorStore>> DataWorld::SensorStoresOf(const DataGroup& group) const {

@@ -107,6 +107,14 @@ TEST_F(Experiments, ChangeTheUnitOfASensorWithItsValues) {
   const pp::Var sensorId = At(session.Heard("sensor-ready").back(), "uniqueId");
   session.Call("sw:change-sensor-unit", Json(R"({"id": $, "unit": "K"})", sensorId));
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius + 273.15, 0.01);
+
+  const pp::Var group = session.Column("Temperature").Get("groupId");
+  for (const char* unit : {"°C", "degrees"}) {  // the second is a label of the user's own
+    session.Call("update-column-group",
+                 Json(R"({"groupId": $, "properties": {"units": $}})", group, unit));
+    EXPECT_EQ(session.Column("Temperature").Get("units").AsString(), unit);
+    EXPECT_NEAR(session.Exported("Temperature").back(), celsius, 0.01);
+  }
 }
 
 TEST_F(Experiments, ChangeTheUnitOfASensorThatIsNotThereWithItsValuesToo) {
@@ -122,6 +130,10 @@ TEST_F(Experiments, ChangeTheUnitOfASensorThatIsNotThereWithItsValuesToo) {
     return session.Exported("Temperature(" + std::string(unit) + ")").back();
   };
   EXPECT_NEAR(change("K"), celsius + 273.15, 0.01);
+  session.Call("update-column-group", Json(R"({"groupId": $, "properties": {"units": "°C"}})",
+                                           session.Column("Temperature").Get("groupId")));
+  EXPECT_NEAR(session.Exported("Temperature(°C)").back(), celsius, 0.01);
+  change("K");
   EXPECT_NEAR(change("warm"), celsius + 273.15, 0.01);  // no unit of the sensor: only a label
 }
 
