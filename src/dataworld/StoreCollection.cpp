@@ -221,6 +221,9 @@ std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& so
     Log("Could not get infor for column %u", store->GetColumnId());
     return nullptr;
   }
+  // The document takes a spectrum's calculated columns for typed ones.
+  const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
+  if (calculated) info.store_type = kQorUdmStoreCalculated;
   const uint32_t columnId = qor_udm_datacolumn_insert(GetDocumentId(), mDataSetId,
                                                       sibling ? sibling->GetColumnId() : 0, &info);
   // A new column is written without its direction.
@@ -235,7 +238,7 @@ std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& so
 
   auto copy = store->Clone(columnId, *this);
   copy->Clear();
-  if (const auto calculated = std::dynamic_pointer_cast<CalcStore>(store)) {
+  if (calculated) {
     BindCopy(source, *calculated, dynamic_cast<CalcStore&>(*copy));
   } else if (const auto sensorStore = std::dynamic_pointer_cast<SensorStore>(copy)) {
     Log("Old store sensorId %d, new %d", static_cast<const SensorStore&>(*store).GetSensorId(),

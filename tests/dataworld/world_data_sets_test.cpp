@@ -69,6 +69,18 @@ TEST_F(WorldDataSets, HaveTheColumnsOfTheirType) {
   EXPECT_EQ(world.GetLatestStoreCollection(), unknown);
 }
 
+TEST_F(WorldDataSets, PassTheFormulasOfASpectrumOn) {
+  const auto x = AddColumn("X");
+  const auto spectrum = Create("spectrum");
+  ASSERT_TRUE(world.ForceSetLatestDataSet(spectrum->GetId()));
+  const auto formula = AddFormula("F", Group(x));
+  _QorUdmDatacolumnInfo info;
+  ASSERT_TRUE(qor_udm_datacolumn_get_info(formula->GetDocumentId(), formula->GetColumnId(), &info));
+  EXPECT_EQ(info.store_type, kQorUdmStoreCalculated);
+  EXPECT_EQ(info.equation_type, CalcStoreEq::kCustom);
+  qor_udm_datacolumn_info_destroy(&info);
+}
+
 TEST_F(WorldDataSets, CopiesNeedADataSetToCopy) {
   world.ClearAll();
   const uint32_t document = experiment->GetId();
