@@ -221,9 +221,14 @@ std::shared_ptr<DataStore> StoreCollection::CloneStore(const StoreCollection& so
     Log("Could not get infor for column %u", store->GetColumnId());
     return nullptr;
   }
-  // The document takes a spectrum's calculated columns for typed ones.
+  // The document takes a spectrum's calculated columns for typed ones. A typed copy of a calculated
+  // column may carry the id of a formula, which would make its own copy a calculated one.
   const auto calculated = std::dynamic_pointer_cast<CalcStore>(store);
-  if (calculated) info.store_type = kQorUdmStoreCalculated;
+  if (calculated) {
+    info.store_type = kQorUdmStoreCalculated;
+  } else {
+    info.source_id = 0;
+  }
   const uint32_t columnId = qor_udm_datacolumn_insert(GetDocumentId(), mDataSetId,
                                                       sibling ? sibling->GetColumnId() : 0, &info);
   // A new column is written without its direction.

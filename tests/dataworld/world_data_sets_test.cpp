@@ -81,6 +81,22 @@ TEST_F(WorldDataSets, PassTheFormulasOfASpectrumOn) {
   qor_udm_datacolumn_info_destroy(&info);
 }
 
+TEST_F(WorldDataSets, CopyTypedColumnsOfACalculatedGroupAsTyped) {
+  const auto x = AddColumn("X");
+  const uint32_t groupId = AddFormula("F", Group(x))->GetGroupId();
+  const auto match = Create("graph-match", static_cast<int>(groupId));
+  DataGroupParams changed = *world.GetDataGroup(groupId)->GetParams();
+  changed.expression = Expression() << 1.0;
+  ASSERT_TRUE(world.UpdateGroupCalcParams(groupId, changed));
+
+  const auto next = world.CreateStoreCollection(nullptr, match.get());
+  const auto copy = next->GetDataStoreByGroupId(groupId);
+  _QorUdmDatacolumnInfo info;
+  ASSERT_TRUE(qor_udm_datacolumn_get_info(copy->GetDocumentId(), copy->GetColumnId(), &info));
+  EXPECT_EQ(info.store_type, kQorUdmStoreManual);
+  qor_udm_datacolumn_info_destroy(&info);
+}
+
 TEST_F(WorldDataSets, CopiesNeedADataSetToCopy) {
   world.ClearAll();
   const uint32_t document = experiment->GetId();
