@@ -100,6 +100,13 @@ std::nullptr_t Failed(const char* operation) {
   return nullptr;
 }
 
+// The sensor's column in any data set.
+std::shared_ptr<SensorStore> FindSensorStore(const DataWorld& world, const Sensor& sensor) {
+  for (const auto& dataSet : world.GetStoreCollections())
+    if (auto store = dataSet->GetSensorStore(sensor)) return store;
+  return nullptr;
+}
+
 // What a calculated column's group takes over besides what its document column holds.
 void ApplyCalcParams(DataGroup& group, const DataGroupParams& params) {
   group.SetSensorMapId(params.sensorMapId, true, false);
@@ -455,7 +462,14 @@ std::shared_ptr<SensorStore> StoreCollection::CreateSensorStore(std::shared_ptr<
     Log("Cannot create Sensor store without sensor");
     return nullptr;
   }
-  if (auto store = GetSensorStore(*sensor)) {
+  auto present = GetSensorStore(*sensor);
+  if (const auto elsewhere = present ? nullptr : FindSensorStore(World(), *sensor)) {
+    // One group has one column in each data set: a typed one keeps its place.
+    if (!GetDataStoreByGroupId(elsewhere->GetGroupId()))
+      present = std::dynamic_pointer_cast<SensorStore>(CloneStore(elsewhere, nullptr));
+    if (!present) return Failed(__func__);
+  }
+  if (const auto& store = present) {
     store->SetSensor(sensor);
     for (const auto& other : World().GetStoreCollections())
       if (const auto same = other->GetSensorStore(*sensor)) same->SetSensor(sensor);

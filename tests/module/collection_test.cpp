@@ -324,6 +324,22 @@ TEST_F(Collection, SharesItsBaseWithAnOlderDataSetThatIsTheLatestAgain) {
   EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(3));
 }
 
+TEST_F(Collection, FillsADataSetThatHasNoColumnForTheSensor) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Call("remove-column-group",
+               Json(R"({"groupId": $})", session.Column("Temperature").Get("groupId")));
+  session.Collect();
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+
+  const pp::Var spectrum = session.Call("create-new-dataset", R"({"type": "fft"})");
+  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", At(spectrum, "datasetId")));
+  session.Collect();
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  EXPECT_THAT(session.ColumnNames(),
+              UnorderedElementsAre("Frequency", "Amplitude", "Time", "Temperature"));
+}
+
 TEST_F(Collection, TellsWhereStruckRowsAreWhenARunFillsTheGaps) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
