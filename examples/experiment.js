@@ -82,11 +82,8 @@ class Experiment {
       case 'sensor-property-change':
       case 'sensor-calibration-changed':
         return change(this.sensors.get(params.uniqueId), params);
-      case 'sensor-id-changed': { // an older experiment may know the rest of it
-        const known = this.sensors.get(params.oldId) ?? this.#lab.lentSensor(params);
-        this.sensors.delete(params.oldId);
-        return this.sensors.set(params.uniqueId, { ...known, ...params });
-      }
+      case 'sensor-id-changed': // an older experiment was told the rest of it
+        return this.sensors.set(params.uniqueId, { ...this.#lab.lentSensor(params), ...params });
       case 'sensor-removed':
         return this.sensors.delete(params.uniqueId);
       case 'dw:session-started':
