@@ -35,7 +35,7 @@ bool IsVoltammetryPotential(const Sensor& sensor) {
 // ---- coming and going
 
 void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
-  pp::VarDictionary params = GetSensorSettingsDict(*sensor);
+  pp::VarDictionary params = GetSensorDict(*sensor);
   params.Set("autoId", sensor->GetAutoId());
   params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
   params.Set("sensorInfo", GetSensorInfoDict(*sensor->GetInfo()));
@@ -180,7 +180,9 @@ void DataCollectionController::RemoveOfflineSensor(std::shared_ptr<Sensor> senso
 // ---- changes
 
 void DataCollectionController::OnSensorIdChanged(std::shared_ptr<Sensor> sensor, unsigned oldId) {
+  // The document may have given it other settings than those that the client knows.
   pp::VarDictionary params = GetSensorDict(*sensor);
+  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
   params.Set("oldId", Id(oldId));
   Notify("sensor-id-changed", params);
 }

@@ -184,7 +184,7 @@ void DeviceControl::OnSensorCalibrationChanged(std::shared_ptr<Sensor> sensor) {
 }
 
 void DeviceControl::OnPropertiesChanged(Sensor& sensor) {
-  Notify("sensor-property-change", GetSensorSettingsDict(sensor));
+  Notify("sensor-property-change", GetSensorDict(sensor));
 }
 
 }  // namespace qor

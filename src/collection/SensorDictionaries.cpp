@@ -87,11 +87,6 @@ pp::VarDictionary GetSensorDict(const Sensor& sensor) {
   result.Set("dataMode", Printed(sensor.GetDataMode()));
   if (const double wavelength = sensor.GetSelectedWavelength(); wavelength != 0)
     result.Set("wavelength", wavelength);
-  return result;
-}
-
-pp::VarDictionary GetSensorSettingsDict(const Sensor& sensor) {
-  pp::VarDictionary result = GetSensorDict(sensor);
   result.Set("zeroOnCollect", sensor.GetZeroOnCollect());
   result.Set("canZeroOnCollect", sensor.HasZeroOnCollect());
   result.Set("hasX4Mode", sensor.HasModeX4());

@@ -11,10 +11,8 @@ class SensorInfo;
 
 // Just its id, as most events name it.
 pp::VarDictionary UniqueIdOf(const Sensor& sensor);
-// Who the sensor is, with its unit and wavelength.
+// Who the sensor is, and how the user has set it.
 pp::VarDictionary GetSensorDict(const Sensor& sensor);
-// The same, and how the user has set it.
-pp::VarDictionary GetSensorSettingsDict(const Sensor& sensor);
 
 // The model and its present coefficients.
 pp::VarDictionary GetCalibrationDict(const Calibration& calibration);

@@ -189,6 +189,9 @@ TEST_F(SensorMethods, AnImportGivesAnAttachedSensorItsRecordAndLeavesTheOpenDocu
   const std::string before = session.Export();
 
   session.Import(saved);
+  const pp::Var told = session.Heard("sensor-id-changed").back();
+  EXPECT_TRUE(At(told, "reversed").AsBool());
+  EXPECT_THAT(Numbers(At(told, "calibration.coeffs")), ElementsAre(-1, -2));
   const auto sensor = port.GetSensor();
   EXPECT_EQ(sensor->GetId(), savedId);
   EXPECT_EQ(sensor->GetUnits(), "lb");
