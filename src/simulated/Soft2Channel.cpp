@@ -72,16 +72,16 @@ int Soft2Channel::GetMeasurements(double elapsed, std::shared_ptr<Data>* out, in
   MutexLock lock(mSignalMutex);
   if (mLoggingRun || max < 1) return 0;
   const double period = GetSamplePeriod();
-  const auto generate = [this, period, waveform = &mWaveform](const std::shared_ptr<Data>& sample) {
+  if (mFrozenIndex >= 0) {
+    out[0] = std::make_shared<Data>();
+    out[0]->time = mFrozenIndex * period;
+    mWaveform.GenerateData(*out[0], mFrozenIndex, period);  // the count begins anew with each run
+    out[0]->time = elapsed;
+    return 1;
+  }
+  return MakeDueSamples(*this, elapsed, out, max, [&, waveform = &mWaveform](const auto& sample) {
     waveform->GenerateData(*sample, GetSampleCount(), period);
-  };
-  if (mFrozenIndex < 0) return MakeDueSamples(*this, elapsed, out, max, generate);
-
-  out[0] = std::make_shared<Data>();
-  out[0]->time = mFrozenIndex * period;
-  generate(out[0]);
-  out[0]->time = elapsed;
-  return 1;
+  });
 }
 
 void Soft2Channel::Freeze(int index) {

@@ -261,6 +261,10 @@ TEST_F(Configurable, AFrozenDeviceRepeatsOneValueAndCatchesUpAfterwards) {
   const auto sample = std::make_shared<Data>();
   device->GetChildren()[0]->GenerateData(sample);
   EXPECT_EQ(sample->rawValue, 50);
+
+  Start(*device, 0.5);
+  EXPECT_THAT(Field(Read(*device), &Data::rawValue), ElementsAre(50));
+  Clock::Advance(1.25);
   EXPECT_TRUE(driver->UnfreezeDevice(device->GetUniqueId()));
   EXPECT_THAT(Times(*device), ElementsAre(0, 0.5, 1));
 }
