@@ -29,14 +29,13 @@ std::shared_ptr<const Conversion> FromSeconds(const std::string& unit) {
   return conversion;
 }
 
-// Converts a column whose sensor isn't here. Null when its kind isn't known, or not with both
-// units.
+// Converts a column whose sensor isn't here. Null when it isn't known to have the new unit.
 std::shared_ptr<Sensor> StandInFor(const SensorStore& store, const std::string& oldUnit,
-                                   const std::string& unit) {
+                                   const std::string& newUnit) {
   auto sensor = SensorWorld::Instance()->MakeStandIn(store.GetDocumentId(), store.GetSensorId());
-  const bool canConvert = sensor && sensor->SetActiveConversion(oldUnit) &&
-                          sensor->GetCalibration()->GetConversionByUnit(unit);
-  return canConvert ? sensor : nullptr;
+  if (!sensor || !sensor->GetCalibration()->GetConversionByUnit(newUnit)) return nullptr;
+  sensor->SetActiveConversion(oldUnit);  // or else that of its record: the user may name it freely
+  return sensor;
 }
 
 }  // namespace

@@ -145,8 +145,8 @@ class SensorWorld final : public SensorDelegate {
   // again: the sensors go back to the records and settings that they have now.
   [[nodiscard]] std::function<void()> RememberSensors();
 
-  // A sensor of the kind that a record names, for when that sensor isn't here: it has the record,
-  // and no channel. Null when neither the catalogue nor a built-in device map knows the kind.
+  // A sensor as the record describes it, for when that sensor isn't here: it has the record, and no
+  // channel. Null when neither the catalogue nor a built-in device map knows the kind.
   std::shared_ptr<Sensor> MakeStandIn(uint32_t documentId, uint32_t recordId) const;
 
   // Brings an older document's names of sensors up to date before it is saved. False when there was

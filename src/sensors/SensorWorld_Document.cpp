@@ -129,9 +129,6 @@ void Adopt(Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record)
   sensor.SetModeX4(record.x4_mode);
   sensor.SetZeroOnCollect(record.reset_on_collect);
   if (sensor.GetReversed() != record.reverse) sensor.SetReverse();
-}
-
-void AdoptDisplay(Sensor& sensor, const _QorUdmSensorInfo& record) {
   if (const std::string units = UdmText(record.conversion_base_unit); !units.empty())
     sensor.SetActiveConversion(units);
   if (sensor.IsSpectrumDataMode() && std::abs(record.ocean_optics_wavelength) >= 1e-9)
@@ -267,7 +264,7 @@ std::shared_ptr<Sensor> SensorWorld::MakeStandIn(uint32_t documentId, uint32_t r
   const auto entry = found != catalogue.end() ? *found : FindBuiltInSensor(documentId, *record);
   if (!entry) return nullptr;
   const auto sensor = std::make_shared<Sensor>(SensorInfo::CopyOf(entry), entry->autoId);
-  sensor->SetRecord({documentId, recordId});
+  Adopt(*sensor, documentId, *record);
   return sensor;
 }
 
@@ -345,7 +342,6 @@ SensorWorld::Sensors SensorWorld::HandOutRecords(uint32_t documentId, Sensors se
     if (taken.contains(record) || std::erase(sensors, sensor) == 0) continue;
     taken.insert(record);
     Adopt(*sensor, documentId, **record);
-    AdoptDisplay(*sensor, **record);
   }
 
   std::string spectrumCalibration;

@@ -231,6 +231,33 @@ TEST_F(SensorMethods, AFileWithoutItsSensorTakesAUnitInWhichTheSensorGoesOn) {
   EXPECT_EQ(At(session.Column("Force"), "units").AsString(), "lb");
 }
 
+TEST_F(SensorMethods, AColumnKeepsToItsUnitWhateverTheUserCallsIt) {
+  Plug(kForce);
+  const pp::VarDictionary column = session.Column("Force");
+  const auto changeTo = [&](const char* unit) {
+    session.Call("change-column-unit", Json(R"({"id": $, "unit": $})", column.Get("id"), unit));
+  };
+  const auto callIt = [&](const char* name) {
+    session.Call("update-column-group", Json(R"({"groupId": $, "properties": {"units": $}})",
+                                             column.Get("groupId"), name));
+  };
+  changeTo("lb");
+  callIt("pounds");
+  EXPECT_THAT(Measure(1, 2), ElementsAre(0.75, 1.25));
+  port.Plug(0);
+  session.WaitFor("sensor-removed");
+  Plug(kForce);
+  EXPECT_EQ(At(session.Column("Force"), "units").AsString(), "lb");
+
+  callIt("pounds");
+  const std::string saved = session.Export();
+  session.Close();
+  driver->Unplug(device);
+  session.Import(saved);
+  changeTo("N");
+  EXPECT_THAT(session.Exported("Force(N)"), ElementsAre(3, 5));
+}
+
 TEST_F(SensorMethods, TheModesOfARotarySensorAreSavedAndSurviveAFailedImport) {
   Plug(kAngle);
   session.Call("set-sensor-mode-x4", With(R"({"enable": true})"));
