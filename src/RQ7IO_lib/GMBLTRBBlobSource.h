@@ -47,10 +47,11 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   int SendCmd(uint8_t command, std::span<const uint8_t> payload, uint32_t timeoutMs,
               uint8_t* signature) override;
 
-  // Sends a command and waits for its response. One that goes unanswered is sent twice more within
-  // the time; the init command, which has the whole time for each. Where the device mustn't carry
-  // it out again, it is asked for its status instead, and when it answers that, the command has
-  // failed with RQ7IO_STATUS_NOT_COMPLETED. Empty without any answer, or on `abort`.
+  // Sends a command and waits for its response. When that stays away, the device is asked for its
+  // status. It answers in turn: with the status it says that the command is lost, and gets it once
+  // more, unless it mustn't carry it out again. Then the command has failed with
+  // RQ7IO_STATUS_NOT_COMPLETED. The init command has the whole time for each of three tries. Empty
+  // without any answer, or on `abort`.
   std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
                                           uint32_t timeoutMs, const std::stop_token& abort);
 

@@ -38,10 +38,11 @@ bool StartsMeasurements(uint8_t command) {
          command == RQ7IO_CMD_ID_PLAY_BACK_OFFLINE_RUN;
 }
 
-// How often the device is asked, and how long each time is waited, in eighths of the time limit. A
-// calibration step may take long, and isn't disturbed before it should have ended.
+// How often the device is sent something, and how long each time is waited, in eighths of the time
+// limit. A calibration step may take long, and isn't disturbed before it should have ended.
 std::span<const uint32_t> WaitsFor(uint8_t command) {
-  static constexpr uint32_t kAgain[] = {1, 1, 6}, kPatiently[] = {7, 1}, kHandshake[] = {8, 8, 8};
+  static constexpr uint32_t kAgain[] = {1, 1, 1, 1, 4}, kPatiently[] = {7, 1};
+  static constexpr uint32_t kHandshake[] = {8, 8, 8};
   if (command == RQ7IO_CMD_ID_INIT) return kHandshake;
   return command == RQ7IO_CMD_ID_PROCEDURE_STEP_RUN ? std::span<const uint32_t>(kPatiently)
                                                     : kAgain;
@@ -81,7 +82,8 @@ int GMBLTRBBlobSource::SendCmd(uint8_t command, std::span<const uint8_t> payload
 // Does what a command means for the source itself, and returns the payload to send.
 std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
                                                            std::span<const uint8_t> payload) {
-  mPeriodAskedFor.reset();
+  // The answer to a new period may be late.
+  if (command != RQ7IO_CMD_ID_GET_STATUS) mPeriodAskedFor.reset();
   if (StartsMeasurements(command)) mIsMeasuring = false;
   switch (command) {
     case RQ7IO_CMD_ID_INIT:
@@ -213,24 +215,38 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
                                                            std::span<const uint8_t> payload,
                                                            uint32_t timeoutMs,
                                                            const std::stop_token& abort) {
+  const auto deadline = qor::Deadline::InMilliseconds(timeoutMs);
+  const bool isRepeatedAtOnce = command == RQ7IO_CMD_ID_INIT || command == RQ7IO_CMD_ID_GET_STATUS;
   std::vector<uint8_t> signatures;  // an answer may be late
-  for (const uint32_t wait : WaitsFor(command)) {
-    if (abort.stop_requested()) break;
-    // It answers in turn: with its status it says that no other answer will come.
-    const bool asksForStatus = !signatures.empty() && IsOnlySentOnce(command);
+  size_t timesSent = 0;
+  bool asksForStatus = false;
+  for (std::span waits = WaitsFor(command); !waits.empty() && !abort.stop_requested();
+       waits = waits.subspan(1)) {
+    const bool isLast = waits.size() == 1;
+    // The device answers in turn: with its status it says that no other answer will come. One that
+    // is merely slow isn't given more to do.
+    if (!asksForStatus) signatures.resize(timesSent++);  // a late status would pass for the answer
     signatures.push_back(mRollingCounter);
-    const auto waitMs = static_cast<uint32_t>(uint64_t{timeoutMs} * wait / 8);
+    const auto shareMs = static_cast<uint32_t>(uint64_t{timeoutMs} * waits.front() / 8);
+    const auto leftMs = qor::SaturateCast<uint32_t>(deadline.SecondsLeft() * 1000);
+    const uint32_t waitMs = isLast ? std::max(shareMs, leftMs) : shareMs;
     const int result = asksForStatus ? SendCmd(RQ7IO_CMD_ID_GET_STATUS, {}, waitMs, nullptr)
                                      : SendCmd(command, payload, waitMs, nullptr);
     if (result != 0) continue;
     auto response = AwaitResponse(signatures, abort);
     if (response && asksForStatus && response->command == RQ7IO_CMD_ID_GET_STATUS) {
-      return CommandResponse{command, true, {RQ7IO_STATUS_NOT_COMPLETED}};
+      if (IsOnlySentOnce(command))
+        return CommandResponse{command, true, {RQ7IO_STATUS_NOT_COMPLETED}};
+      asksForStatus = false;
+      continue;
     }
     if (response || abort.stop_requested()) return response;
     RQ7IO_TRACE(1, "Error waiting for response to %xh blob cmd.", command);
     // Whatever became of its answer, a device that measures has started.
     if (StartsMeasurements(command) && mIsMeasuring) return CommandResponse{command, false, {}};
+    // One that answers no question either gets the command once more in the end.
+    const bool isNextLast = waits.size() == 2;
+    asksForStatus = IsOnlySentOnce(command) || (!isRepeatedAtOnce && !isNextLast);
   }
   return std::nullopt;
 }

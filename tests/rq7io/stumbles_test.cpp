@@ -201,20 +201,35 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
   }
 }
 
-TEST_F(Stumbling, ALateAnswerToACommandThatIsSentOnceCounts) {
-  Open();
-  uint8_t signature = 0;
-  mFirmware->On(0x63, [&](const Bytes&) {
-    signature = mFirmware->Packets().back()[2];
-    return Reply::Silence();
-  });
-  mFirmware->On(0x10, [&](const Bytes&) {
-    mFirmware->SendPackets({NewerDevice::Packet(0x98, {0x63, signature, 5})});
-    return Reply{};
-  });
+// It works them off in turn: what it is asked meanwhile is answered afterwards.
+TEST_F(Stumbling, ASlowDeviceIsGivenNoCommandTwice) {
   const TimeFlies timeFlies(kInTime);
-  EXPECT_EQ(Ask(0x63), 0);
-  EXPECT_THAT(mResponse, ElementsAre(5));
+  for (const uint8_t code : Hex("63 6f 1b")) {
+    Open();
+    Bytes questions;
+    mFirmware->On(code, Reply::Silence());
+    mFirmware->On(0x10, [&](const Bytes&) {
+      questions.push_back(mFirmware->Packets().back()[2]);
+      if (questions.size() < 2) return Reply::Silence();
+      const auto signature = static_cast<uint8_t>(questions[0] + 1);
+      return Reply{{},
+                   {NewerDevice::Packet(0x98, Join({{code, signature}, Hex("ff 00 e8 03", 10)})),
+                    NewerDevice::Packet(0x98, {0x10, questions[0]}),
+                    NewerDevice::Packet(0x98, {0x10, questions[1]})},
+                   Reply::kSilence};
+    });
+    mFirmware->ForgetCommands();
+    EXPECT_EQ(Ask(code, Hex("ff 00 20 a1 07", 10)), 0);
+    EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u) << int{code};
+    EXPECT_THAT(mResponse, ::testing::SizeIs(10));
+    double value = 0;
+    int64_t time = 0;
+    Deliver(NewerDevice::Floats(0, {1, 2}));
+    while (RQ7IO_Device_ReadMeasurements(mDevice, 0, &value, &time, 1) > 0) {
+    }
+    EXPECT_EQ(time, code == 0x1B ? 1000 : 1) << "a period counts also when it is late";
+    RQ7IO_Device_Close(mDevice);
+  }
 }
 
 TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
