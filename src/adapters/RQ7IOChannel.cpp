@@ -1,5 +1,6 @@
 #include "src/adapters/RQ7IOChannel.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 
@@ -12,9 +13,9 @@
 namespace qor {
 namespace {
 
-double Seconds(long long microseconds) {
-  return static_cast<double>(microseconds) / 1e6;
-}
+// How far a period may be off because it travels in whole microseconds: in seconds, and as a part
+// of it.
+constexpr double kRounding = 0.6e-6, kMostRoundedPart = 0.001;
 
 // The library copies times as bytes, so either name of the type will do.
 int64_t* AsTicks(long long* times) {
@@ -66,19 +67,20 @@ std::shared_ptr<SensorInfo> RQ7IOChannel::GetSensorInfo() {
   return IsEnabled() ? GetStoredSensorInfo() : nullptr;
 }
 
-void RQ7IOChannel::BeginRun(double period) {
-  SetSamplePeriod(period);
-  SetSampleCount(0);
-  SetFirstSampleTime(-1);
-}
-
 void RQ7IOChannel::BeginRunAtDevicesPeriod(double askedFor) {
   double period = 0;
   const bool told =
       TRACED(mDevice.GetInterface(), RQ7IO_Device_GetMeasurementPeriod, mDevice.GetHandle(),
              GetSensorNumber(), &period, KBW_RQ7IO_TIMEOUT_MS_DEFAULT) == 0;
   if (!told) Log("Got an error trying to get the measurement period.");
-  BeginRun(told ? period : askedFor);
+  // A third of a second is still one when the device makes it 0.333333 s: the run's rows are also
+  // those of devices of other kinds.
+  const bool isRounded =
+      told && std::abs(period - askedFor) < std::min(kRounding, kMostRoundedPart * askedFor);
+  mTimeScale = isRounded ? askedFor / period : 1;
+  SetSamplePeriod(told && !isRounded ? period : askedFor);
+  SetSampleCount(0);
+  SetFirstSampleTime(-1);
 }
 
 bool RQ7IOChannel::PrepareForCollection() {
@@ -101,8 +103,12 @@ int RQ7IOChannel::CountWaitingSamples() const {
                 mDevice.GetHandle(), GetSensorNumber());
 }
 
+double RQ7IOChannel::TimeOf(long long ticks) const {
+  return static_cast<double>(ticks) / 1e6 * mTimeScale;
+}
+
 double RQ7IOChannel::TimeOrigin(long long firstTime) {
-  if (GetFirstSampleTime() == -1) SetFirstSampleTime(Seconds(firstTime));
+  if (GetFirstSampleTime() == -1) SetFirstSampleTime(TimeOf(firstTime));
   return mHardwareSensorId == kSensorIdentifiedById ? GetFirstSampleTime() : 0;
 }
 
@@ -116,7 +122,7 @@ int RQ7IOChannel::ProcessMeasurements(std::shared_ptr<Data>* records, const int*
   const double origin = TimeOrigin(times[0]);
   int made = 0;
   for (int i = 0; i < count; ++i) {
-    const double time = Seconds(times[i]) - origin;
+    const double time = TimeOf(times[i]) - origin;
     if (dropsTimeZero && std::abs(time) < 1e-9) continue;
     if (addsUp) mRunningCount += counts[i];
     records[made++] = Data::MakeRaw(addsUp ? mRunningCount : counts[i], time);
@@ -128,7 +134,7 @@ int RQ7IOChannel::ProcessMeasurements(std::shared_ptr<Data>* records, const doub
                                       const long long* times, int count) {
   if (!GetSensor() || count < 1) return 0;
   const double origin = TimeOrigin(times[0]);
-  for (int i = 0; i < count; ++i) records[i] = Data::MakeRaw(values[i], Seconds(times[i]) - origin);
+  for (int i = 0; i < count; ++i) records[i] = Data::MakeRaw(values[i], TimeOf(times[i]) - origin);
   return count;
 }
 

@@ -46,9 +46,8 @@ class RQ7IOChannel final : public DeviceChild {
 
   // ---- for the thread that has the device
 
-  // Makes the next sample the first of a run with this period.
-  void BeginRun(double period);
-  // The same with the period that the device reports, or else the one that was asked for.
+  // Makes the next sample the first of a run, whose period is the one that the device reports, or
+  // else the one that was asked for.
   void BeginRunAtDevicesPeriod(double askedFor);
   bool PrepareForCollection() override;
 
@@ -65,12 +64,15 @@ class RQ7IOChannel final : public DeviceChild {
                           const long long* times, int count) override;
 
  private:
+  // In seconds.
+  double TimeOf(long long ticks) const;
   // What is taken off the times of a batch that begins at `firstTime`, in seconds.
   double TimeOrigin(long long firstTime);
 
   const int mHardwareSensorId;
   const uint8_t mNumericType;
   double mRunningCount = 0;
+  double mTimeScale = 1;  // from the device's seconds to the run's
 
   mutable Mutex mHardwareMutex;
   Hardware mHardware GUARDED_BY(mHardwareMutex);

@@ -122,6 +122,17 @@ TEST_F(NewerDevices, ARunHasTheEnabledChannelsCalibratedByTheMap) {
   EXPECT_THAT(session.Values("Pull"), ElementsAre(2, 4, 6));
 }
 
+// Its period travels in whole microseconds.
+TEST_F(NewerDevices, SharesItsRowsWithDevicesOfOtherKinds) {
+  Make({.channels = {{0, {}}}});
+  firmware->On(0x18, Reply{{}, NewerDevice::Floats(0, std::vector<float>(61, 7))});
+  Plug(1);
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(1.0 / 60, 0.5);
+  session.Collect();
+  EXPECT_EQ(session.Exported("Force"), std::vector<double>(31, 7));
+}
+
 TEST_F(NewerDevices, AFastRunKeepsEverySampleAndNoneOfTheLiveReadouts) {
   Make();
   firmware->On(0x19, Reply{{}, NewerDevice::Floats(1, {-1})});  // one that was on its way
