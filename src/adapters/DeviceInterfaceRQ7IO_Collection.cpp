@@ -5,6 +5,7 @@
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RQ7IOChannel.h"
 #include "src/host/Logger.h"
+#include "src/sensors/Sensor.h"
 
 namespace qor {
 namespace {
@@ -124,6 +125,10 @@ int DeviceInterfaceRQ7IO::GetMeasurements(DeviceChild& anyChannel, std::shared_p
     return 0;
   }
   auto& channel = static_cast<RQ7IOChannel&>(anyChannel);
+  // A recorded run comes as fast as the device can send. What the sensor's ring has no room for
+  // waits in the library, which has more.
+  if (const auto sensor = channel.GetSensor(); sensor && device->IsRecordingFiniteRun())
+    max = std::min(max, static_cast<int>(Sensor::kRingCapacity - sensor->GetBuffer().GetCount()));
   const int count = channel.IsReal64() ? ReadRecords<double>(channel, records, max)
                                        : ReadRecords<int>(channel, records, max);
   if (count > 0) device->ExpectSamples();

@@ -243,6 +243,14 @@ TEST_F(FiniteRuns, StoppedEarlyGiveWhatTheDeviceHasKept) {
   }
 }
 
+TEST_F(FiniteRuns, MayBeLongerThanASensorsRing) {
+  Plug();
+  session.SetTimes(0.001, 25);
+  session.Collect();
+  EXPECT_EQ(session.Exported("Pull"), Ramp(25001, 2, 2));
+  EXPECT_THAT(session.Heard("device-error"), IsEmpty());
+}
+
 TEST_F(HandOvers, EndWithAnErrorWhenTheyStandStill) {
   Record();
   HandOver(0);
