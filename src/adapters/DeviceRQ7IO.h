@@ -201,6 +201,7 @@ class DeviceRQ7IO final : public Device {
   // The first status of a connection settles it.
   std::atomic<uint8_t> mOfflineFeatureVersion{0};
   std::atomic<bool> mKnowsOfflineFeatureVersion{false};
+  std::atomic<int> mOfflineReports{0};  // how many have come
   // Of the run that the device holds:
   std::atomic<bool> mIsRunRetrieved{false};
   std::atomic<bool> mIsRunInTheWay{false};

@@ -16,6 +16,9 @@ namespace {
 using enum OfflineLoggingStatus;
 using RQ7IO_wire::BytesOf;
 
+// How often a device is asked for its status while it goes on reporting.
+constexpr int kStatusQuestions = 3;
+
 // Indexed by the device's state.
 constexpr OfflineLoggingStatus kStatusOfState[] = {NOT_SETUP, READY, WAITING, COMPLETED};
 
@@ -102,12 +105,21 @@ bool DeviceRQ7IO::OfflineCollectionStatus(RQ7IOOfflineStatus& status) {
 
 void DeviceRQ7IO::FetchOfflineCollectionStatus() {
   RQ7IOOfflineStatus status;
-  if (!OfflineCollectionStatus(status)) {
-    return Log(LogLevel::kError, "%s, %d: failed to fetch status", __func__, __LINE__);
+  // A report that comes meanwhile may be newer than the answer.
+  for (int tries = kStatusQuestions, reports = -1; tries > 0 && reports != mOfflineReports;
+       --tries) {
+    reports = mOfflineReports;
+    if (!OfflineCollectionStatus(status))
+      return Log(LogLevel::kError, "%s, %d: failed to fetch status", __func__, __LINE__);
   }
   Log(LogLevel::kTrace, "offlineStatus %d, currentNumSamples %d", status.state,
       status.currentSamples.Get());
   if (!SayTheSame(status, GetCachedOfflineStatus())) CacheOfflineCollectionStatus(status, true);
+  if (status.state >= std::size(kStatusOfState)) return;
+  // Reports may be out of date, and are passed over when they make no sense. An answer holds.
+  const OfflineLoggingStatus to = kStatusOfState[status.state];
+  if (GetOfflineLoggingStatus() == to || !MoveOfflineStatus(NOT_SETUP)) return;
+  CacheOfflineCollectionStatus(status, true);
 }
 
 void DeviceRQ7IO::HandleOfflineNotification(std::span<const uint8_t> record) {
@@ -117,6 +129,7 @@ void DeviceRQ7IO::HandleOfflineNotification(std::span<const uint8_t> record) {
   }
   // One that is cut short would read as a device without a run.
   if (record.size() < RQ7IOOfflineStatus::kSizeOfVersion1) return;
+  ++mOfflineReports;
   CacheOfflineCollectionStatus(RQ7IO_wire::RecordFrom<RQ7IOOfflineStatus>(record), true);
 }
 
@@ -357,12 +370,11 @@ bool DeviceRQ7IO::StartOfflineCollection() {
   }
   KeepRunSettings();
   const RQ7IOOfflineStart start{.sampleAtZero = SamplesAtZero()};
-  if (Ask(RQ7IO_CMD_ID_START_OFFLINE_LOGGING, BytesOf(start))) {
-    MoveOfflineStatus(WAITING);
-  } else {
-    FetchOfflineCollectionStatus();  // perhaps only the answer was lost
-  }
-  // The device may have reported the end of a short run by now.
+  const bool isAnswered = Ask(RQ7IO_CMD_ID_START_OFFLINE_LOGGING, BytesOf(start));
+  if (isAnswered) MoveOfflineStatus(WAITING);
+  // Perhaps only the answer was lost, or a short run has ended before it.
+  const bool hasEnded = GetCachedOfflineStatus().state == RQ7IOOfflineStatus::kCompleted;
+  if (!isAnswered || hasEnded) FetchOfflineCollectionStatus();
   const OfflineLoggingStatus status = GetOfflineLoggingStatus();
   if (status == WAITING || status == COMPLETED) return true;
   Log(LogLevel::kWarning, "%s, %d: failed to start offline logging", __func__, __LINE__);

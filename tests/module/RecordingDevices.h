@@ -323,12 +323,16 @@ class OfflineRuns : public RecordingDevice, protected OfflineLogger {
     ASSERT_EQ(state, kLogging);
   }
 
-  // The device ends its run, and says so. Returns what the client is told.
-  pp::Var Complete() {
+  // The device ends its run, and says so.
+  void ReportEnd() {
     state = kCompleted;
     Bytes notification = Status();
     notification.insert(notification.begin(), 2);
     firmware->SendPackets({NewerDevice::Notification(notification)});
+  }
+  // Returns what the client is told.
+  pp::Var Complete() {
+    ReportEnd();
     const auto isCompleted = [](const pp::Var& device) {
       return At(device, "offlineLoggingStatus.offlineStatus").AsString() == "completed";
     };

@@ -364,6 +364,40 @@ TEST_F(OfflineRuns, EachStartHasOneEnd) {
   }
 }
 
+TEST_F(OfflineRuns, ALogWithoutASampleLeavesTheDeviceFree) {
+  for (const State next : {kReady, kNotSetUp}) {
+    SCOPED_TRACE(next);
+    MakeLogger();
+    firmware->On(0x6E, [this, next](const Bytes&) {
+      state = next;
+      return Reply{};
+    });
+    Plug();
+    Start(Logging(0.5, 10));
+    session.Stop();
+    ExpectLiveReadouts();
+    session.Call("create-new-dataset");
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    ExpectRun(3, 0, 0.5);
+    Unplug();
+  }
+}
+
+TEST_F(OfflineRuns, ALogMayBeOverBeforeItsStartIsAnswered) {
+  samples = 2;
+  firmware->On(0x6D, [this](const Bytes&) {
+    ReportEnd();
+    return Reply{};
+  });
+  Plug();
+  session.SetTimes(0, 0, Logging(0.5, 0.5));
+  session.Call("start-measurements");
+  session.WaitFor("collection-ended");
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(2, 0, 0.5);
+}
+
 // ---- several devices, and devices of several kinds
 
 // The fixture's device and another one.
