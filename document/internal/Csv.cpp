@@ -224,7 +224,7 @@ void csv_escape_string(std::string_view text, char separator, TextBuffer& out) {
 }
 
 void csv_escape_double(char decimal_mark, char separator, TextBuffer& out, double value) {
-  const bool quoted = decimal_mark == ',' && separator == ',';
+  const bool quoted = decimal_mark == separator;
   char* const start = out.Room(40);
   char* end = start;
   if (quoted) *end++ = '"';

@@ -19,9 +19,11 @@ namespace {
 
 constexpr char kCsv[] = "csv";
 
-char FirstOr(const pp::Var& text, char fallback) {
+// A mark for CSV. One outside ASCII, such as the decimal mark of some countries, takes more than
+// one byte and counts as missing.
+char MarkOr(const pp::Var& text, char fallback) {
   const std::string_view view = text.AsStringView();
-  return view.empty() ? fallback : view[0];
+  return view.empty() || static_cast<signed char>(view[0]) <= 0 ? fallback : view[0];
 }
 
 constexpr size_t kLongestText = std::numeric_limits<uint32_t>::max();
@@ -83,8 +85,8 @@ QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
     Log("the document is too large");
   } else if (format == kCsv) {
     Log("Trying to parse string as CSV");
-    char decimal = FirstOr(params.Get("decimal"), 0);
-    char separator = FirstOr(params.Get("columnSeparator"), 0);
+    char decimal = MarkOr(params.Get("decimal"), 0);
+    char separator = MarkOr(params.Get("columnSeparator"), 0);
     if (!qor_udm_csv_find_marks(content.data(), static_cast<uint32_t>(content.size()), &decimal,
                                 &separator)) {
       Log("No header row?");
@@ -230,9 +232,9 @@ UdmOwnedText Udm::ExportToString(const pp::VarDictionary& params, unsigned& age)
   options.column_separator = ',';
   if (params.Get("format").AsStringView() == kCsv) {
     options.format = kQorUdmFileCsv;
-    options.decimal_mark = FirstOr(params.Get("decimal"), '.');
+    options.decimal_mark = MarkOr(params.Get("decimal"), '.');
     options.column_separator =
-        FirstOr(params.Get("columnSeparator"), options.decimal_mark == ',' ? ';' : ',');
+        MarkOr(params.Get("columnSeparator"), options.decimal_mark == ',' ? ';' : ',');
   }
   const std::string name = params.Get("name").AsString();
   UdmOwnedText text(qor_udm_document_export_to_string(mDocumentId, name.c_str(), &options));

@@ -61,6 +61,7 @@ TEST(CsvExport, WritesOrdinaryDatasetsSideBySide) {
   EXPECT_EQ(Export(document, ',', ';').substr(0, 39),
             "Run 1:Position(m);\"a,\"\"b\"\":c\"\n1,5;1\n;2\n");
   EXPECT_THAT(Export(document, ',', ','), testing::HasSubstr("\n\"1,5\",\"1\"\n"));
+  EXPECT_THAT(Export(document, ';', ';'), testing::HasSubstr("\n\"1;5\";\"1\"\n"));
 }
 
 TEST(CsvExport, KeepsTheNumbersOfATextColumnAndALineFeedInAName) {

@@ -135,7 +135,7 @@ TEST(Export, WritesTablesThatAreReadBackWhole) {
                         R"(, "format": "csv")");
   const std::string table = Export(*experiment, R"({"format": "csv"})");
   EXPECT_THAT(table, HasSubstr("\n0.125,-9.9999999999999995e-08,1\n1234.5,,2\n"));
-  for (const std::string decimal : {".", ","}) {
+  for (const std::string decimal : {".", ",", "\u066B"}) {
     for (const std::string separator : {",", ";", "\\t"}) {
       const std::string marks =
           R"(, "decimal": ")" + decimal + R"(", "columnSeparator": ")" + separator + "\"";
