@@ -423,9 +423,8 @@ bool Column::AfterLoad(QorUdmDocument& /*document*/) {
 void Column::BeforeSave(QorUdmDocument& document) NO_THREAD_SAFETY_ANALYSIS {
   if (plots_changed.exchange(false)) {
     std::vector<uint32_t> receivers{document.page_table_id};
-    for (const ObjectIndex::Entry& object : document.objects)
-      if (object->type == Graph::kType && static_cast<const Graph&>(*object).HasColumn(id))
-        receivers.push_back(object.id);
+    for (uint32_t n = 0; const uint32_t graph = document.objects.NthOf(Graph::kType, n); ++n)
+      if (document.objects.Find<Graph>(graph)->HasColumn(id)) receivers.push_back(graph);
     set_tag_string(element, Tag::BroadcastTo, printf_int_array(receivers, Count::kWith));
   }
   WriteCells(document);
