@@ -38,6 +38,13 @@ std::shared_ptr<Sensor> StandInFor(const SensorStore& store, const std::string& 
   return sensor;
 }
 
+// The column that says in which unit a group's times are; null when it has none.
+std::shared_ptr<TimeStore> TimesAmong(const std::vector<std::shared_ptr<DataStore>>& stores) {
+  for (const auto& store : stores)
+    if (auto times = std::dynamic_pointer_cast<TimeStore>(store)) return times;
+  return nullptr;
+}
+
 }  // namespace
 
 bool DataWorld::ChangeColumnProperties(uint32_t columnId, const pp::VarDictionary& properties) {
@@ -79,7 +86,8 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     return true;
   }
 
-  // A data set may hold a typed copy of a sensor's column: the group has one unit all the same.
+  // A data set may hold a typed copy of measured values or times: the group has one unit all the
+  // same.
   const auto stores = SensorStoresOf(*group);
   const auto sensorStore = stores.empty() ? nullptr : stores.back();
   const bool isSensorAway = sensorStore && !sensorStore->GetSensor();
@@ -106,7 +114,7 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     }
     for (const auto& each : stores) each->ReleaseUnit();
     if (isSensorAway) sensorStore->SetSensor(nullptr);
-  } else if (const auto times = std::dynamic_pointer_cast<TimeStore>(store);
+  } else if (const auto times = TimesAmong(GetStoresForGroupId(group->GetGroupId()));
              times && qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
     // Later runs add to them.
     const auto to = FromSeconds(unit);

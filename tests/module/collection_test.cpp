@@ -221,6 +221,14 @@ TEST_F(Collection, ConvertsTimesToAnotherUnit) {
   session.Call("update-column-group",
                Json(R"({"groupId": $, "properties": {"units": "s"}})", time.Get("groupId")));
   EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 0.5, 1));
+
+  // A curve to match has times of its own, in the same unit.
+  session.Call("create-new-dataset", Json(R"({"type": "graph-match", "matchGroupId": $})",
+                                          session.Column("Temperature").Get("groupId")));
+  const pp::Var copy = session.Column("Time").Get("id");
+  ASSERT_NE(copy.AsInt(), time.Get("id").AsInt());
+  session.Call("change-column-unit", Json(R"({"id": $, "unit": "ms"})", copy));
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 500, 1000));
 }
 
 TEST_F(Collection, RetrievesALoggedRunIntoADataSetOfItsOwn) {
