@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <thread>
@@ -80,10 +81,11 @@ class DataCollection {
   // a run is going on.
   bool Prepare();
 
-  // Starts what was prepared and returns when the devices measure; true as well when a run is going
-  // on already. The delegate hears OnCollectionEnded even of a run whose devices didn't start. With
-  // "remoteLogging" in time-based mode the devices log on their own and there is no local run.
-  bool Start();
+  // Starts what was prepared. `whenStarted` is called when the devices measure, before the delegate
+  // hears anything of the run. True as well, without a call, when a run is going on already. The
+  // delegate hears OnCollectionEnded even of a run whose devices didn't start. With "remoteLogging"
+  // in time-based mode the devices log on their own and there is no local run.
+  bool Start(const std::function<void()>& whenStarted = [] {});
 
   // StopLocalRun; without a local run, ends the logging of all devices. Whether there was something
   // to stop. The delegate has heard of the end of a run that was started here, unless IsEnding.
@@ -171,7 +173,8 @@ class DataCollection {
   std::atomic<bool> mIsEnding{false};
   bool mLogging = false;
 
-  // Start waits here for the thread's word, and the thread between two passes.
+  // Start waits here for the thread's word, the thread until Start has taken it, and the thread
+  // between two passes.
   Mutex mWakeMutex;
   Condition mWake;
   std::optional<bool> mThreadStartOk GUARDED_BY(mWakeMutex);

@@ -236,6 +236,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void Enlist(const std::shared_ptr<Sensor>& sensor);
   void EnlistAttachedSensors();
   void DismissSensors();
+  void RemoveColumnsLeftEmpty();
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
 
@@ -274,6 +275,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   SensorWorld::AttachmentLock mAttachmentLock;
 
   // The loop's own.
+  std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mStopAfterSpectrum = false;
   bool mRecomputeAfterRun = false;
   bool mPrepareAfterRun = false;

@@ -86,19 +86,19 @@ bool DataCollectionController::StartCollection() {
   }
   if (isLogged) PrepareSensorColumnsForRemoteLogging();
 
-  if (!mDataCollection.Prepare() || !mDataCollection.Start()) {
-    Log("Collection Failed to Start…");
-    AfterRun();
-    return false;
-  }
-  // Once more, for the devices that the client had not prepared.
-  if (isLogged) PrepareSensorColumnsForRemoteLogging();
-  if (!isLogged) mDataCollection.EndLoggedRun();  // its devices log on
-  Log("Collecting Measurements…");
-  mHasCollected = true;
-  mExperiment.ReportAgeOnce(true);
-  Notify("collection-started");
-  return true;
+  const auto announce = [&] {
+    // Once more, for the devices that the client had not prepared.
+    if (isLogged) PrepareSensorColumnsForRemoteLogging();
+    if (!isLogged) mDataCollection.EndLoggedRun();  // its devices log on
+    Log("Collecting Measurements…");
+    mHasCollected = true;
+    mExperiment.ReportAgeOnce(true);
+    Notify("collection-started");
+  };
+  if (mDataCollection.Prepare() && mDataCollection.Start(announce)) return true;
+  Log("Collection Failed to Start…");
+  AfterRun();
+  return false;
 }
 
 void DataCollectionController::StopCollection() {
@@ -149,6 +149,7 @@ void DataCollectionController::AfterRun() {
   mExperiment.ReportAgeOnce(false);
   ApplySensorAutoConnect();
   CanConfigure(true);
+  RemoveColumnsLeftEmpty();
   if (std::exchange(mPrepareAfterRun, false)) PrepareForSettings();
   if (std::exchange(mRecomputeAfterRun, false))
     RecomputeCollectionParams(mDataCollection.GetSensors());

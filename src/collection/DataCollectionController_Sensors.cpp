@@ -138,17 +138,27 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   if (!hasSensors) EndLocalRun();
   StopIfPending();
 
+  mSensorsThatLeft.push_back(sensor);
+  // During a run its last values may be yet to come.
+  if (!mDataCollection.IsRunning()) RemoveColumnsLeftEmpty();
+
   const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
-  const auto store = dataSet->GetSensorStore(*sensor);
-  // During a run its last values may be yet to come.
-  if (store && !mDataCollection.IsRunning() && !store->IsFrozen() && !GroupHasData(store))
-    Log("Sensor Removed from store collection: %d", dataSet->RemoveDataStore(store));
-
   if (hasSensors) {
     RecomputeCollectionParams(mDataCollection.GetSensors());
   } else if (!mExperiment.IsImported() && !IsLoading()) {
     ReturnToManualColumns(*dataSet);
+  }
+}
+
+void DataCollectionController::RemoveColumnsLeftEmpty() {
+  const auto dataSet = GetStoreCollection();
+  for (const auto& sensor : std::exchange(mSensorsThatLeft, {})) {
+    const auto store = dataSet ? dataSet->GetSensorStore(*sensor) : nullptr;
+    // Another sensor of its kind may have taken the column up.
+    if (store && !mDataCollection.GetSensorById(sensor->GetId()) && !store->IsFrozen() &&
+        !GroupHasData(store))
+      Log("Sensor Removed from store collection: %d", dataSet->RemoveDataStore(store));
   }
 }
 

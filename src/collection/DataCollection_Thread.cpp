@@ -48,7 +48,7 @@ struct DataCollection::Run {
   TimeGraphParams timeParams{};  // of the last pass before a stop
 };
 
-bool DataCollection::Start() {
+bool DataCollection::Start(const std::function<void()>& whenStarted) {
   if (mRunning) {
     Log("DataCollection Already Running");
     return true;
@@ -58,19 +58,24 @@ bool DataCollection::Start() {
   if (mThread.joinable() && !Prepare()) return false;
   if (TimeGraphParams params; GetModeParams(params) && params.remoteLogging) {
     mLogging = SensorWorld::Instance()->StartRemoteCollection();
+    if (mLogging) whenStarted();
     return mLogging;
   }
 
   MutexLock lock(mWakeMutex);
-  mThreadStartOk.reset();
   mIsEnding = false;
   mThread = std::thread([this] { CollectionThreadFunc(); });
   mRunning = true;
   while (!mThreadStartOk) mWake.Wait(lock);
-  if (*mThreadStartOk) return true;
+  const bool isStarted = *mThreadStartOk;
   lock.Unlock();
-  StopLocalRun();
-  return false;
+  if (isStarted) Contained(__func__, whenStarted);
+  lock.Lock();
+  mThreadStartOk.reset();
+  mWake.NotifyAll();
+  lock.Unlock();
+  if (!isStarted) StopLocalRun();
+  return isStarted;
 }
 
 bool DataCollection::Stop() {
@@ -140,6 +145,7 @@ void DataCollection::CollectionThreadFunc() {
     MutexLock lock(mWakeMutex);
     mThreadStartOk = started;
     mWake.NotifyAll();
+    while (mThreadStartOk) mWake.Wait(lock);
   }
 
   while (started && mRunning) {

@@ -418,6 +418,23 @@ TEST_F(Collection, GoesOnWithItsColumnsAndDurationWhateverHappensMeanwhile) {
   EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.5);  // now those of the remaining sensor
 }
 
+TEST_F(Collection, ThatWaitsInVainTellsItsStartFirstAndLeavesNoEmptyColumn) {
+  session.AddSimulated("HXL-TMP");
+  const auto other = session.AddSimulated("HXL-FOR");
+  const int sensor = At(session.Heard("sensor-added").front(), "uniqueId").AsInt();
+  session.SetTimes(0.1, 1,
+                   Json(R"({"triggering": {"enabled": true, "sensor": $, "slope": 1,
+                                                   "threshold": 1e9, "prestore": 0}})",
+                        sensor));
+  session.Call("start-measurements");
+  session.WaitFor("prestore-reached");
+  EXPECT_LT(PositionOf("collection-started"), PositionOf("prestore-reached"));
+  Remove(other);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature", "Force"));
+  session.Stop();
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+}
+
 TEST_F(Collection, StoresTimesInTheUnitThatTheirColumnShows) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1, Json(R"({"units": "ms"})"));
