@@ -39,7 +39,7 @@ int GVantleBaseDevice::MeasurementsAvailable() {
     for (const Packet& packet : OSReadMeasurementPackets()) {
       if (mInputTrace) mInputTrace->AddBytes(packet.data(), packet.size());
       const std::vector<int32_t> values = DecodeMeasurements(packet);
-      std::optional<int32_t> number = mPacketOrder.Place(packet[1], values.size());
+      std::optional<int32_t> number = mPacketOrder.Place(packet, values.size());
       if (!number) continue;
       for (const int32_t raw : values) mMeasurements.push_back({raw, (*number)++});
     }

@@ -43,7 +43,12 @@ TEST_F(Measurements, AHarmedPacketMovesNoOtherValue) {
       {"late", {{a, b}, {a, c, b}}, {0, 1, 2, 6, 3, 4, 5}},
       {"the first is lost", {{a, b}, {a}, {b, c}}, {3, 4, 5, 6}},
       {"a counter that runs on", {{a, b}, {c, d}}, {0, 1, 2, 3}},
+      {"a counter that runs on after it began anew", {{c, d}, {a}, {"01 20", "01 21"}}, {0, 1}},
       {"no counter", {{"01 07 00", "01 07 01"}, {"01 07 00", "01 07 01", "01 07 01"}}, {0, 1, 2}},
+      {"no counter, but once it looked so",
+       {{"01 00 05", "01 01 05", "01 01 06", "01 01 06", "01 20 06", "01 20 06"}},
+       {0, 1, 2, 3, 4, 5}},
+      {"the same with equal values", {{"01 00", "01 01", "01 01", "01 01", "01 01"}}, {0, 1, 3, 4}},
   };
   for (const auto& each : cases) {
     PlugAndOpen(OlderDevice::Interface(2));
