@@ -249,6 +249,7 @@ bool DeviceInterfaceFenIO::PrepareCollection(Device& device) {
   FenIOChannel& channel = static_cast<DeviceFenIO&>(device).GetChannel();
   channel.SetSamplePeriod(std::abs(sent / period - 1) > kPeriodTolerance ? sent : period);
   channel.SetSampleCount(0);
+  channel.BeginRun();
   return true;
 }
 
@@ -264,9 +265,16 @@ bool DeviceInterfaceFenIO::StartCollection(Device& device) {
 bool DeviceInterfaceFenIO::StopCollection(Device& device) {
   void* const handle = device.GetHandle();
   if (!handle) return false;
+  const bool isRun = device.GetCollectionParams().mode != CollectionMode::kLiveReadouts;
+  const bool isOverdue = isRun && static_cast<DeviceFenIO&>(device).GetChannel().IsPacketOverdue();
   const bool stopped = FENIO_TRACED(*this, FenIO_Sensor_SendCmdAndGetResponse, handle,
                                     VANTLE_CMD_ID_STOP_MEASUREMENTS, nullptr, 0, nullptr, nullptr,
                                     VANTLE_TIMEOUT_MS_DEFAULT) == 0;
+  // All that the device has sent has come before its answer.
+  if (stopped && isOverdue &&
+      FENIO_TRACED(*this, FenIO_Sensor_GetNumMeasurementsAvailable, handle) == 0) {
+    device.SetError(DeviceError::DROPPED_MEASUREMENT);
+  }
   return device.IsGCDevice() ? WriteGCCommand(device, "STOP") : stopped;
 }
 
@@ -281,7 +289,9 @@ int DeviceInterfaceFenIO::GetMeasurements(DeviceChild& channel, std::shared_ptr<
   const int count = FENIO_ANNOUNCED(*this, FenIO_Sensor_ReadNumberedMeasurements, handle,
                                     raw.data(), numbers.data(), wanted);
 
-  static_cast<FenIOChannel&>(channel).RestoreInputRange();
+  auto& ownChannel = static_cast<FenIOChannel&>(channel);
+  ownChannel.NoteArrival();
+  ownChannel.RestoreInputRange();
   int next = channel.GetSampleCount();
   bool isComplete = true;
   for (int i = 0; i < count; ++i) {

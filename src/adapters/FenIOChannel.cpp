@@ -7,6 +7,7 @@
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/host/Logger.h"
+#include "src/platform/Clock.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -88,6 +89,24 @@ pp::VarDictionary FenIOChannel::GetSensorCalibrationSaveParams() {
 void FenIOChannel::RestoreInputRange() {
   if (mDevice.GetType() != DeviceType::FEN_LINK) return;
   FenIO_Sensor_DDSMem_SetOperationType(mDevice.GetHandle(), mOperationType);
+}
+
+void FenIOChannel::BeginRun() {
+  mLastArrival.reset();
+  mLongestSilence = 0;
+}
+
+void FenIOChannel::NoteArrival() {
+  const double now = Clock::Seconds();
+  mLongestSilence = std::max(mLongestSilence, now - mLastArrival.value_or(now));
+  mLastArrival = now;
+}
+
+bool FenIOChannel::IsPacketOverdue() const {
+  // A motion detector answers some milliseconds later when what it sees is far away.
+  constexpr double kRelativeTolerance = 0.1, kAbsoluteTolerance = 0.05;
+  const double limit = mLongestSilence * (1 + kRelativeTolerance) + kAbsoluteTolerance;
+  return mLongestSilence > 0 && Clock::Seconds() - *mLastArrival > limit;
 }
 
 bool FenIOChannel::Setup(std::shared_ptr<Sensor> sensor) {

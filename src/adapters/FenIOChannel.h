@@ -37,6 +37,13 @@ class FenIOChannel : public DeviceChild {
   // that is read, also a spurious one. This makes it convert for the attached sensor again.
   void RestoreInputRange();
 
+  // Behind the last packet of a run nothing comes that would show that it was lost. But a device
+  // sends at even intervals, so it is overdue when the device has been silent for longer than ever
+  // before in the run.
+  void BeginRun();
+  void NoteArrival();
+  bool IsPacketOverdue() const;
+
  protected:
   // Switches an interface's input to the sensor's range.
   bool Setup(std::shared_ptr<Sensor> sensor) override;
@@ -45,6 +52,8 @@ class FenIOChannel : public DeviceChild {
   bool SelectInputRange(const Sensor& sensor);
 
   std::deque<int> mSensorIdHistory;
+  std::optional<double> mLastArrival;       // in this run, by Clock::Seconds
+  double mLongestSilence = 0;               // between two arrivals
   std::atomic<uint8_t> mOperationType = 0;  // of the sensor that an interface was set up for
 
   mutable Mutex mRecordMutex;

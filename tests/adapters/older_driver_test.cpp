@@ -210,6 +210,35 @@ TEST_F(OlderDriver, ALostPacketIsReportedAndLeavesTheOtherTimesAlone) {
   EXPECT_EQ(device->GetError(), DeviceError::DROPPED_MEASUREMENT);
 }
 
+TEST_F(OlderDriver, APacketThatIsMissingAtTheEndIsReported) {
+  const struct {
+    double silence;  // after packets that came half a second apart
+    bool isUnread;   // whether another has come meanwhile
+    DeviceError error;
+  } cases[] = {{0.45, false, DeviceError::NONE},
+               {0.8, true, DeviceError::NONE},
+               {0.8, false, DeviceError::DROPPED_MEASUREMENT}};
+  Plug(OlderDevice::Probe());
+  ASSERT_TRUE(driver->ConnectDevice(*device));
+  for (const auto& c : cases) {
+    ASSERT_TRUE(driver->PrepareCollection(*device) && driver->StartCollection(*device));
+    const auto arrive = [&](const char* packet) {
+      socket->Inject(testing::Hex(packet, 8));
+      return socket->WaitUntilDrained();
+    };
+    std::vector<std::shared_ptr<Data>> records(10);
+    for (const char* packet : {"01 00", "01 01", "01 02"}) {
+      Clock::Advance(0.5);
+      ASSERT_TRUE(arrive(packet));
+      ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 10), 1);
+    }
+    Clock::Advance(c.silence);
+    ASSERT_TRUE(!c.isUnread || arrive("01 03"));
+    ASSERT_TRUE(driver->StopCollection(*device));
+    EXPECT_EQ(device->GetError(), c.error) << c.silence;
+  }
+}
+
 TEST_F(OlderDriver, TheTraceNamesEachCallAndItsResult) {
   Plug(OlderDevice::Probe());
   Logger::Instance().Reset(LogLevel::kDebug);
