@@ -7,7 +7,7 @@
 #include "Node/QORAnalysis.h"
 
 void Module_Instance::InitAnalysisMethods(RPCMessageServer& server) {
-  const auto answer = [this](int id, std::function<pp::Var()> work) {
+  const auto answer = [this](int64_t id, std::function<pp::Var()> work) {
     AsyncRequest(
         mAnalysis.GetLoop(), id,
         [initialized = mInitialized, work = std::move(work)] {
@@ -26,7 +26,7 @@ void Module_Instance::InitAnalysisMethods(RPCMessageServer& server) {
   };
   for (const auto& [name, compute] : computations)
     server.AddMethod(name, [analysis = mQORAnalysis, answer, compute = compute](
-                               const pp::VarDictionary& params, int id) {
+                               const pp::VarDictionary& params, int64_t id) {
       return answer(id, [analysis, compute, params] { return ((*analysis).*compute)(params); });
     });
 

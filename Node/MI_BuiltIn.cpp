@@ -109,7 +109,7 @@ void Module_Instance::InitBuiltInMethods(RPCMessageServer& server) {
         request.GetId(), [] { return qor::Logger::Instance().GetConfig(); }, false);
   });
 
-  server.AddMethod("open-external-link", [this](const pp::VarDictionary&, int id) {
+  server.AddMethod("open-external-link", [this](const pp::VarDictionary&, int64_t id) {
     return Answer(
         id,
         [] {

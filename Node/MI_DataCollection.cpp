@@ -130,7 +130,7 @@ void Stop(const Reply& reply, const InExperiment& in, const pp::VarDictionary&) 
 }
 
 // On the host's thread: the moment that the user means must not wait for the loop.
-bool KeepEvent(RPCMessageServer& server, const pp::VarDictionary& params, int id,
+bool KeepEvent(RPCMessageServer& server, const pp::VarDictionary& params, int64_t id,
                std::shared_ptr<qor::Experiment> experiment) {
   const double timestamp = Number("timestamp")(params);
   const int accumulate = Integer("accumulate", Strength::kNumbers)(params);

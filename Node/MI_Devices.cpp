@@ -228,9 +228,10 @@ void Module_Instance::InitDeviceMethods(RPCMessageServer& server) {
   // It needs "init" for an id, and not for an address.
   const Method disconnect("disconnect-device", BeforeInit::kWorks,
                           Takes(Logged("RPC: disconnect-device", ReadIdOrAddress)), Disconnect);
-  server.AddMethod(disconnect.Name(), [this, disconnect](const pp::VarDictionary& params, int id,
-                                                         std::shared_ptr<qor::Experiment> in) {
+  const auto handle = [this, disconnect](const pp::VarDictionary& params, int64_t id,
+                                         std::shared_ptr<qor::Experiment> in) {
     const Method::Work work = disconnect.Prepare(params, std::move(in));
     return Answer(id, work, params.Get("deviceId").is_int());
-  });
+  };
+  server.AddMethod(disconnect.Name(), handle);
 }

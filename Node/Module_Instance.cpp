@@ -44,7 +44,7 @@ void RunEndingStep(void (*step)()) {
   }
 }
 
-void SendResult(const RPCMessageServer& server, int id, const pp::Var& result) {
+void SendResult(const RPCMessageServer& server, int64_t id, const pp::Var& result) {
   const MIError error(result);
   if (error.code == RPCErrorCode::kNone) {
     server.SendResponse(id, result);
@@ -169,13 +169,13 @@ void Module_Instance::WaitForAnswers() {
   }
 }
 
-int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
+int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int64_t id,
                                       std::function<pp::Var()> work, bool needsInit) {
   const auto run = [work = std::move(work)](const remote::Reply& reply) { reply(RunWork(work)); };
   return AsyncRequest(loop, id, remote::Method::Work(run), needsInit);
 }
 
-int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
+int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int64_t id,
                                       remote::Method::Work work, bool needsInit) {
   // The answer follows whatever the work has posted for at once.
   const remote::Reply reply = [loop, id, channel = mChannel,
@@ -198,7 +198,7 @@ int32_t Module_Instance::AsyncRequest(const pp::MessageLoop& loop, int id,
 void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods& methods) {
   using remote::BeforeInit;
   for (const remote::Method& method : methods) {
-    const auto handle = [this, method](const pp::VarDictionary& params, int id,
+    const auto handle = [this, method](const pp::VarDictionary& params, int64_t id,
                                        std::shared_ptr<qor::Experiment> experiment) {
       const BeforeInit beforeInit = method.WhatBeforeInit();
       if (beforeInit == BeforeInit::kRefuses && !*mInitialized)
@@ -218,19 +218,19 @@ void Module_Instance::AddMethods(RPCMessageServer& server, const remote::Methods
         return handle({}, request.GetId(), nullptr);
       });
     } else {
-      server.AddMethod(method.Name(), [handle](const pp::VarDictionary& params, int id) {
+      server.AddMethod(method.Name(), [handle](const pp::VarDictionary& params, int64_t id) {
         return handle(params, id, nullptr);
       });
     }
   }
 }
 
-bool Module_Instance::Answer(int id, std::function<pp::Var()> work, bool needsInit) {
+bool Module_Instance::Answer(int64_t id, std::function<pp::Var()> work, bool needsInit) {
   AsyncRequest(mDataCollection.GetLoop(), id, std::move(work), needsInit);
   return true;
 }
 
-bool Module_Instance::Answer(int id, remote::Method::Work work, bool needsInit) {
+bool Module_Instance::Answer(int64_t id, remote::Method::Work work, bool needsInit) {
   AsyncRequest(mDataCollection.GetLoop(), id, std::move(work), needsInit);
   return true;
 }

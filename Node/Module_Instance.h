@@ -29,7 +29,7 @@ struct MIError {
 // Each topic registers its methods in a file of its own (MI_<topic>.cpp). A method checks and
 // copies its parameters on the host's thread and leaves the rest to a work function:
 //
-//   server.AddMethod("add-one", [this](const pp::VarDictionary& params, int id) {
+//   server.AddMethod("add-one", [this](const pp::VarDictionary& params, int64_t id) {
 //     const int value = remote::Integer("value")(params);  // or answers "Invalid Parameter(s)"
 //     return Answer(id, [value] { return pp::Var(value + 1); });
 //   });
@@ -51,15 +51,15 @@ class Module_Instance : public pp::Instance {
   // Runs `work` on the loop and answers request `id` with what it returns, or with an error when it
   // returns ErrorVar() or throws. With `needsInit` the work is refused until "init" has succeeded.
   // The work must own everything that it uses. Returns 0.
-  int32_t AsyncRequest(const pp::MessageLoop& loop, int id, std::function<pp::Var()> work,
+  int32_t AsyncRequest(const pp::MessageLoop& loop, int64_t id, std::function<pp::Var()> work,
                        bool needsInit);
   // The same for work that replies itself, and may do so later.
-  int32_t AsyncRequest(const pp::MessageLoop& loop, int id, remote::Method::Work work,
+  int32_t AsyncRequest(const pp::MessageLoop& loop, int64_t id, remote::Method::Work work,
                        bool needsInit);
 
   // AsyncRequest on the data-collection loop, as the last line of a handler. Always true.
-  bool Answer(int id, std::function<pp::Var()> work, bool needsInit = true);
-  bool Answer(int id, remote::Method::Work work, bool needsInit);
+  bool Answer(int64_t id, std::function<pp::Var()> work, bool needsInit = true);
+  bool Answer(int64_t id, remote::Method::Work work, bool needsInit);
 
   // What a work function returns to answer with an error.
   static pp::Var ErrorVar(const std::string& message,

@@ -58,12 +58,13 @@ class Writer {
 
   void WriteDouble(double value) {
     constexpr double kWholeLimit = 1e15;  // below it, 16 digits show every whole number in full
+    constexpr double kGreatest = 1.797693134862315e308;  // of 16 digits: the next is infinite
     if (!std::isfinite(value)) {
       mText += "null";
     } else if (std::abs(value) < kWholeLimit && value == std::trunc(value) && value != 0) {
       WriteInteger(static_cast<int64_t>(value));
     } else {
-      qor::AppendDouble(mText, value, 16);
+      qor::AppendDouble(mText, std::clamp(value, -kGreatest, kGreatest), 16);
     }
   }
 
@@ -211,6 +212,7 @@ Json::CharReader& GetReader() {
     Json::CharReaderBuilder builder;
     builder["collectComments"] = false;
     builder["allowTrailingCommas"] = false;
+    builder["failIfExtra"] = true;  // or a second message in the text would go unheard
     return std::unique_ptr<Json::CharReader>(builder.newCharReader());
   }();
   return *reader;

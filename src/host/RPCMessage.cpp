@@ -28,6 +28,12 @@ RPCRequest::RPCRequest(const std::string& method, const pp::Var& params) {
   GetBody().Set("params", params);
 }
 
+// Clients number their requests as they like, and take the time for it, too.
+RPCResponse::RPCResponse(int64_t id) {
+  const bool fits = id == static_cast<int32_t>(id);
+  GetBody().Set("id", fits ? pp::Var(static_cast<int32_t>(id)) : pp::Var(static_cast<double>(id)));
+}
+
 void RPCResponse::SetError(RPCErrorCode code, const std::string& message) {
   pp::VarDictionary error;
   error.Set("code", static_cast<int32_t>(code));

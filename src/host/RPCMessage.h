@@ -4,6 +4,7 @@
 #include <string>
 
 #include "src/host/Var.h"
+#include "src/platform/Numbers.h"
 
 // The codes that the module names; a reply may carry any other.
 enum class RPCErrorCode : int32_t {
@@ -30,8 +31,8 @@ class RPCMessage {
   const pp::VarDictionary& GetBody() const { return mBody; }
   pp::VarDictionary& GetBody() { return mBody; }
   std::string GetVersion() const { return mBody.Get("jsonrpc").AsString(); }
-  // 0 when there is no number.
-  int32_t GetId() const { return mBody.Get("id").AsInt(); }
+  // 0 when there is no number. A fraction is cut off.
+  int64_t GetId() const { return qor::SaturateCast<int64_t>(mBody.Get("id").AsDouble()); }
 
  private:
   pp::VarDictionary mBody;
@@ -51,7 +52,7 @@ class RPCRequest : public RPCMessage {
 class RPCResponse : public RPCMessage {
  public:
   explicit RPCResponse(const pp::VarDictionary& body) : RPCMessage(body) {}
-  explicit RPCResponse(int32_t id) { GetBody().Set("id", id); }
+  explicit RPCResponse(int64_t id);
 
   void SetResult(const pp::Var& result) { GetBody().Set("result", result); }
   void SetError(RPCErrorCode code, const std::string& message);

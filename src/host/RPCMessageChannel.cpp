@@ -42,7 +42,7 @@ bool RPCMethodLambda::Invoke(RPCMessageServer& server, RPCRequest& request) cons
   if (!request.GetParams().is_dictionary())
     throw std::invalid_argument("Expecting params to be a dictionary.");
   const pp::VarDictionary params(request.GetParams());
-  const int id = request.GetId();
+  const int64_t id = request.GetId();
   if (const auto* handler = std::get_if<Params>(&mHandler))
     return Call(*handler, "_cb1", params, id);
 
@@ -60,7 +60,7 @@ std::vector<std::string> RPCMessageServer::GetMethodNames() const {
 }
 
 void RPCMessageServer::ProcessRequest(RPCRequest& request) {
-  const int id = request.GetId();
+  const int64_t id = request.GetId();
   const std::string name = request.GetMethod();
   const auto refuse = [&](RPCErrorCode code, const std::string& reason) {
     SendErrorResponse(id, code, reason + " [method:'" + name + "']");
@@ -90,20 +90,20 @@ void RPCMessageServer::ProcessRequest(RPCRequest& request) {
   }
 }
 
-void RPCMessageServer::SendResponse(int id, const pp::Var& result) const {
+void RPCMessageServer::SendResponse(int64_t id, const pp::Var& result) const {
   RPCResponse response(id);
   response.SetResult(result);
   mOutlet->Send(response.GetBody());
 }
 
-void RPCMessageServer::SendErrorResponse(int id, RPCErrorCode code,
+void RPCMessageServer::SendErrorResponse(int64_t id, RPCErrorCode code,
                                          const std::string& message) const {
   RPCResponse response(id);
   response.SetError(code, message);
   mOutlet->Send(response.GetBody());
 }
 
-void RPCMessageServer::SendErrorResponse(int id, RPCErrorCode code) const {
+void RPCMessageServer::SendErrorResponse(int64_t id, RPCErrorCode code) const {
   SendErrorResponse(id, code, to_string(code));
 }
 

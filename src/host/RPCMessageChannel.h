@@ -33,11 +33,11 @@ class RefusedParameters : public std::runtime_error {
 class RPCMethodLambda {
  public:
   using Request = std::function<bool(RPCMessageServer&, RPCRequest&)>;
-  using Params = std::function<bool(const pp::VarDictionary& params, int id)>;
-  using InExperiment = std::function<bool(const pp::VarDictionary& params, int id,
+  using Params = std::function<bool(const pp::VarDictionary& params, int64_t id)>;
+  using InExperiment = std::function<bool(const pp::VarDictionary& params, int64_t id,
                                           std::shared_ptr<qor::Experiment>)>;
   using ServerInExperiment = std::function<bool(RPCMessageServer&, const pp::VarDictionary& params,
-                                                int id, std::shared_ptr<qor::Experiment>)>;
+                                                int64_t id, std::shared_ptr<qor::Experiment>)>;
   using Handler = std::variant<Request, Params, InExperiment, ServerInExperiment>;
 
   explicit RPCMethodLambda(Handler handler) : mHandler(std::move(handler)) {}
@@ -71,9 +71,9 @@ class RPCMessageServer {
   void ProcessRequest(RPCRequest& request);
 
   // Any thread may answer.
-  void SendResponse(int id, const pp::Var& result) const;
-  void SendErrorResponse(int id, RPCErrorCode code, const std::string& message) const;
-  void SendErrorResponse(int id, RPCErrorCode code) const;
+  void SendResponse(int64_t id, const pp::Var& result) const;
+  void SendErrorResponse(int64_t id, RPCErrorCode code, const std::string& message) const;
+  void SendErrorResponse(int64_t id, RPCErrorCode code) const;
 
   std::shared_ptr<qor::Experiment> FindExperiment(uint32_t id) const;
 
@@ -106,7 +106,7 @@ class RPCMessageClient {
  private:
   const std::shared_ptr<pp::Outlet> mOutlet;
   qor::Mutex mMutex;
-  std::map<int32_t, Callback> mPending GUARDED_BY(mMutex);
+  std::map<int64_t, Callback> mPending GUARDED_BY(mMutex);
 };
 
 // The module's end of the JSON-RPC 2.0 conversation.

@@ -44,6 +44,7 @@ TEST(Json, WritesEveryKindOfValue) {
       {123456789012345678.0, "1.234567890123457e+17"},
       {1 / 3.0, "0.3333333333333333"},
       {9.7, "9.699999999999999"},
+      {std::numeric_limits<double>::lowest(), "-1.797693134862315e+308"},
       {std::nan(""), "null"},
       {-std::numeric_limits<double>::infinity(), "null"},
       {"a\"\\\n\x7f\u00e9", "\"a\\u0022\\u005c\\u000a\x7f\u00e9\""},
@@ -105,7 +106,7 @@ TEST(Json, RefusesWhatIsNoJson) {
   EXPECT_TRUE(NaClJSON::ToVar(deep + std::string(900, ']')).is_array());
   for (const std::string& text :
        {std::string(), std::string("{"), std::string("nul"), std::string(5000, '['), deep,
-        std::string("[1,]"), std::string("{\"a\":1,}")})
+        std::string("[1,]"), std::string("{\"a\":1,}"), std::string("{}\n{}")})
     EXPECT_TRUE(NaClJSON::ToVar(text).is_undefined());
 }
 

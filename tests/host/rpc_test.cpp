@@ -36,7 +36,7 @@ class Rpc : public testing::Test {
     return std::exchange(mSent, {});
   }
 
-  static std::string Error(int id, int code, const std::string& message) {
+  static std::string Error(int64_t id, int code, const std::string& message) {
     return "{\"error\": {\"code\": " + std::to_string(code) + ",\"message\": \"" + message +
            "\"},\"id\": " + std::to_string(id) + ",\"jsonrpc\": \"2.0\"}";
   }
@@ -64,6 +64,8 @@ TEST_F(Rpc, AnswersEveryRefusedRequestOnce) {
   } cases[] = {
       {R"("id": 4, "method": "zz")", Error(4, -32601, "Method not found [method:'zz']")},
       {R"("id": "4", "method": 5)", Error(0, -32601, "Method not found [method:'']")},
+      {R"("id": 1766812345678, "method": "zz")",
+       Error(1766812345678, -32601, "Method not found [method:'zz']")},
       {R"("id": 3.7, "method": "params")",
        Error(3, -32602, "Expecting params to be a dictionary. [method:'params']")},
       {R"("method": "params", "params": [])",
