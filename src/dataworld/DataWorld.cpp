@@ -129,7 +129,11 @@ void DataWorld::ChangeDataSets(const Change& change) {
 }
 
 void DataWorld::AddToList(std::shared_ptr<StoreCollection> dataSet) {
-  ChangeDataSets([&](DataSets& dataSets) { dataSets.push_back(std::move(dataSet)); });
+  ChangeDataSets([&](DataSets& dataSets) {
+    const auto place = std::ranges::upper_bound(dataSets, dataSet->GetId(), {},
+                                                [](const auto& other) { return other->GetId(); });
+    dataSets.insert(place, std::move(dataSet));
+  });
 }
 
 void DataWorld::SetLatest(std::shared_ptr<StoreCollection> dataSet) {

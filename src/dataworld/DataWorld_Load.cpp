@@ -161,6 +161,20 @@ bool IsLoaded(QorUdmDatasetType kind, ExperimentSubset subset) {
   }
 }
 
+// A group takes after the first of its columns that is loaded. A curve to match or to compare has
+// typed copies of what others measure or calculate, so it comes after all runs.
+std::vector<uint32_t> DataSetsToLoad(uint32_t documentId) {
+  std::vector<uint32_t> ids(qor_udm_dataset_count(documentId));
+  for (uint32_t i = 0; i < ids.size(); ++i) ids[i] = qor_udm_dataset_get_nth(documentId, i);
+  std::stable_partition(ids.begin(), ids.end(), [&](uint32_t id) {
+    _QorUdmDatasetInfo info;
+    info.mask = kQorUdmDatasetKind;
+    qor_udm_dataset_get_info(documentId, id, &info);
+    return info.kind == kQorUdmDatasetOrdinary || info.kind == kQorUdmDatasetVideoAnalysis;
+  });
+  return ids;
+}
+
 }  // namespace
 
 void DataWorld::CheckForDocumentFixes() {
@@ -178,13 +192,12 @@ bool DataWorld::LoadDocument(uint32_t documentId) {
   CheckForDocumentFixes();
   mConstants.SetGateDefaults();
 
-  std::vector<uint32_t> columnIds;
+  std::map<uint32_t, std::vector<uint32_t>> columnIds;  // by their data sets
   {
     const StoreCreation creation(*this);
     GroupsByName groupsByName;
-    const uint32_t count = qor_udm_dataset_count(documentId);
-    for (uint32_t i = 0; i < count; ++i)
-      LoadDataSet(documentId, qor_udm_dataset_get_nth(documentId, i), groupsByName, columnIds);
+    for (const uint32_t dataSetId : DataSetsToLoad(documentId))
+      LoadDataSet(documentId, dataSetId, groupsByName, columnIds[dataSetId]);
   }
   if (mNeedsAtan2Fix) mArctangentsFixedIn = documentId;
   if (!GetLatestStoreCollection()) ChooseLatest();
@@ -194,9 +207,11 @@ bool DataWorld::LoadDocument(uint32_t documentId) {
     ListenToDataSet(dataSet->GetId());
     if (delegate) delegate->OnDataSetAdded(dataSet->GetId());
   }
-  for (const uint32_t columnId : columnIds) {
-    ListenToColumn(columnId);
-    if (delegate) delegate->OnColumnAdded(columnId, 0, false);
+  for (const auto& [dataSetId, ids] : columnIds) {
+    for (const uint32_t columnId : ids) {
+      ListenToColumn(columnId);
+      if (delegate) delegate->OnColumnAdded(columnId, 0, false);
+    }
   }
   const auto latest = GetLatestStoreCollection();
   if (IsYV() && mVideoModel) mVideoModel->LoadDocument(documentId, latest ? latest->GetId() : 0);
@@ -227,7 +242,8 @@ void DataWorld::LoadDataSet(uint32_t documentId, uint32_t dataSetId, GroupsByNam
     RecordForeignId(dataSetId, foreignId);
   }
   AddToList(dataSet);
-  if (isLatest) SetLatest(dataSet);
+  const auto latest = GetLatestStoreCollection();
+  if (isLatest && (!latest || latest->GetId() < dataSetId)) SetLatest(dataSet);
 
   const std::vector<uint32_t> columnIds = udm::ColumnIds(documentId, dataSetId);
   if (mNeedsCustomExpressionFix && groupsByName.empty()) {

@@ -180,6 +180,21 @@ TEST_F(WorldLoad, TakesOverTheKindsThatAreAskedFor) {
   }
 }
 
+TEST_F(WorldLoad, GroupsTakeAfterRunsAndNotAfterOlderCurvesToMatch) {
+  const uint32_t match = AddDocumentDataSet(kQorUdmDatasetGraphMatch);
+  const uint32_t run = AddDocumentDataSet(kQorUdmDatasetOrdinary);
+  _QorUdmDatacolumnInfo info;
+  info.name = "Time";
+  info.store_type = kQorUdmStoreManual;
+  qor_udm_datacolumn_add(document, match, &info);
+  info.store_type = kQorUdmStoreTime;
+  const uint32_t times = qor_udm_datacolumn_add(document, run, &info);
+
+  LoadAs(kQorUdmAppKelbrin, "6.2.0");
+  EXPECT_EQ(world.FindStoreForColumn(times)->GetGroup()->GetStoreType(), StoreType::kTime);
+  EXPECT_THAT(LoadedDataSets(), ElementsAre(dataSet->GetId(), match, run));
+}
+
 // Notes what loading tells and what the document's changes tell later.
 class LoadRecorder : public Recorder {
   void OnDataSetAdded(unsigned id) override { Note("data set " + std::to_string(id)); }
