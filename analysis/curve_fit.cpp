@@ -29,7 +29,7 @@ struct FitRow {
   int maxSteps;      // for each degree of a polynomial
   ModelFunction model;
   Domain domain = Domain::All;
-  StartVectors (*startValues)(PointsView points) = nullptr;
+  StartVectors (*startValues)(const Points& points) = nullptr;
   Convert prefit = nullptr;   // given start values into the fitted form
   Convert cleanup = nullptr;  // fitted coefficients into the reported form
   // Set for models that are fitted on x counted from its smallest value: far from x = 0 a sine's
@@ -158,7 +158,7 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
   const int maxSteps = row.maxSteps * (row.coefficients == kByDegree ? degree : 1);
   LeastSquares fitter(usable);
   if (row.startValues)
-    c = bestStart(fitter, model, maxSteps, row.startValues({usable.x, usable.y}), std::move(c));
+    c = bestStart(fitter, model, maxSteps, row.startValues(usable), std::move(c));
 
   std::optional<FitReport> report = fitter.fit(model, maxSteps, c);
   if (!report) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};

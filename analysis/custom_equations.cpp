@@ -100,8 +100,10 @@ CurveFit fitEquation(PointsView points, std::span<const double> w, const double*
   EquationInfo* equation = equationOf(handle);
   if (!equation) return {QORANALYSIS_ERR_BAD_HANDLE, 0, {}, {}};
   Program& program = equation->program(useRadians);
-  return custom_fit_fit(points, w, guesses, equation->coefficientNames.size(),
-                        std::bind_front(&Program::evaluate, &program), useRadians ? 2 * kPi : 360);
+  return custom_fit_fit(
+      points, w, guesses,
+      {std::bind_front(&Program::evaluate, &program), equation->coefficientNames.size(),
+       program.linearCoefficients(), useRadians ? 2 * kPi : 360});
 }
 
 }  // namespace qoranalysis

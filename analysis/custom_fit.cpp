@@ -51,25 +51,27 @@ class Calmness {
   std::vector<double> mX;  // the points, and a place between each two of them
 };
 
-// The model as one of a single coefficient, while the others are held.
-Model withOneFree(const Model& model, std::vector<double> all, size_t free) {
-  return [&model, all, free](const double* c, std::span<const double> x, ModelOutput out) mutable {
-    all[free] = c[0];
+// The model as one of some coefficients, while the others are held.
+Model withFree(const Model& model, std::vector<double> all, const std::vector<size_t>& free) {
+  return [&, all](const double* c, std::span<const double> x, ModelOutput out) mutable {
+    for (size_t i = 0; i < free.size(); ++i) all[free[i]] = c[i];
     if (!out.gradients) return model(all.data(), x, out);
     std::vector<double> gradients(x.size() * all.size());
     model(all.data(), x, {out.values, gradients.data(), x.size()});
-    std::copy_n(&gradients[free * x.size()], x.size(), out.gradients);
+    for (size_t i = 0; i < free.size(); ++i)
+      std::copy_n(&gradients[free[i] * x.size()], x.size(), out.gradients + i * out.stride);
   };
 }
 
 // Tries the frequency of the points in the place of each coefficient, as an equation may have it:
-// in angles, in cycles, or as a period. The others follow from rough values once that one is right.
+// in angles, in half of them for a squared wave, in cycles, or as a period. The others follow from
+// rough values once that one is right.
 template <class TryStart>
 void forEachWaveStart(size_t k, const Points& points, double fullTurn, const TryStart& tryStart) {
-  const double cycles = strongestWave({points.x, points.y}).frequency / (2 * kPi);
+  const double cycles = strongestWave(points).frequency / (2 * kPi);
   if (cycles == 0) return;
   const double xRange = rangeOf(points.x), yRange = rangeOf(points.y);
-  for (const double frequency : {fullTurn * cycles, cycles, 1 / cycles}) {
+  for (const double frequency : {fullTurn * cycles, fullTurn / 2 * cycles, cycles, 1 / cycles}) {
     for (const double other : {yRange / 2, xRange, 1 / xRange}) {
       for (size_t j = 0; j < k; ++j) {
         std::vector<double> start(k, other);
@@ -81,8 +83,11 @@ void forEachWaveStart(size_t k, const Points& points, double fullTurn, const Try
 }
 
 // The best coefficients that short runs find.
-std::vector<double> search(const Points& points, const Model& model,
-                           const std::vector<double>& given, double fullTurn) {
+std::vector<double> search(const Points& points, const TypedModel& typed,
+                           const std::vector<double>& given) {
+  const Model& model = typed.model;
+  const std::vector<size_t>& linear = typed.linear;
+  const size_t k = typed.coefficients;
   LeastSquares fitter(points);
   std::vector<double> best = given;
   double bestError = INFINITY, bestUnrest = INFINITY;
@@ -100,33 +105,26 @@ std::vector<double> search(const Points& points, const Model& model,
     bestUnrest = unrest;
     return true;
   };
+  // However large the data are, only the other coefficients have to be near.
+  std::vector<double> solved(linear.size());
   const auto tryStart = [&](std::vector<double>& start, int maxSteps) {
+    for (size_t i = 0; i < linear.size(); ++i) solved[i] = start[linear[i]];
+    if (!linear.empty()) fitter.solve(withFree(model, start, linear), solved);
+    for (size_t i = 0; i < linear.size(); ++i) start[linear[i]] = solved[i];
     if (getsBetter(model, maxSteps, start)) best = start;
   };
-  forEachWaveStart(given.size(), points, fullTurn, tryStart);
+  forEachWaveStart(k, points, typed.fullTurn, tryStart);
   forEachStart(given, points, tryStart);
-  if (best.size() < 2 || !(bestError > 0.001)) return best;
-  for (size_t j = 0; j < best.size(); ++j) {
+  if (k < 2 || !(bestError > 0.001)) return best;
+  for (size_t j = 0; j < k; ++j) {
     std::vector<double> alone{best[j]};
-    if (getsBetter(withOneFree(model, best, j), kSteps, alone)) best[j] = alone[0];
+    const std::vector<size_t> free{j};
+    if (getsBetter(withFree(model, best, free), kSteps, alone)) best[j] = alone[0];
   }
   return best;
 }
 
 }  // namespace
-
-Points sample(const Points& all) {
-  constexpr double kGoldenRatio = 0.6180339887498949;
-  const size_t count = std::min<size_t>(all.x.size(), 100);
-  const double step = static_cast<double>(all.x.size()) / static_cast<double>(count);
-  Points some;
-  for (size_t i = 0; i < count; ++i) {
-    const double shift = std::fmod(static_cast<double>(i) * kGoldenRatio, 1);
-    const size_t from = static_cast<size_t>((static_cast<double>(i) + shift) * step);
-    some.add(all, from);
-  }
-  return some;
-}
 
 void forEachStart(const std::vector<double>& given, const Points& points,
                   const std::function<void(std::vector<double>& start, int maxSteps)>& tryStart) {
@@ -169,7 +167,8 @@ void forEachStart(const std::vector<double>& given, const Points& points,
 }
 
 CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
-                        size_t k, const Model& model, double fullTurn) {
+                        const TypedModel& typed) {
+  const size_t k = typed.coefficients;
   const Points usable = usablePoints(points, w, [](double) { return true; });
   const size_t n = usable.x.size();
   if (n < k) return {QORANALYSIS_ERR_TOO_FEW_POINTS, 0, {}, {}};
@@ -178,9 +177,9 @@ CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const doub
   const int maxSteps = static_cast<int>(std::clamp<size_t>(500'000 / n, 50, 2000));
   LeastSquares fitter(usable);
   std::vector<double> c = guesses ? std::vector(guesses, guesses + k) : std::vector(k, 1.0);
-  std::vector<double> found = search(sample(usable), model, c, fullTurn);
-  std::optional<FitReport> report = guesses ? fitter.fit(model, maxSteps, c) : std::nullopt;
-  std::optional<FitReport> rival = fitter.fit(model, maxSteps, found);
+  std::vector<double> found = search(sample(usable), typed, c);
+  std::optional<FitReport> report = guesses ? fitter.fit(typed.model, maxSteps, c) : std::nullopt;
+  std::optional<FitReport> rival = fitter.fit(typed.model, maxSteps, found);
   if (rival && (!report || improves(rival->rms, report->rms, usable))) {
     report = std::move(rival);
     c = std::move(found);

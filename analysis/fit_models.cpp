@@ -4,11 +4,12 @@
 #include <cmath>
 #include <numbers>
 
+#include "analysis/numeric.h"
+
 namespace qoranalysis {
 namespace {
 
 constexpr double kLn10 = std::numbers::ln10;
-constexpr double kSqrt2Pi = 2.5066282746310002;
 
 bool isWhole(double value) {
   return value == std::floor(value);

@@ -254,7 +254,7 @@ double QORAnalysis_damped_harmonic_eval(int r, double x, double A, double B, dou
 double QORAnalysis_normalized_gaussian_eval(double x, double S, double M) {
   if (S == 0) return NAN;
   const double exponent = -(x - M) * (x - M) / (2 * S * S);
-  return std::exp(exponent < -90 ? -90 : exponent) / (S * 2.5066282746310002);
+  return std::exp(exponent < -90 ? -90 : exponent) / (S * qoranalysis::kSqrt2Pi);
 }
 
 double QORAnalysis_gaussian_eval(double x, double A, double B, double C, double D) {

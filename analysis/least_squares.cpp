@@ -290,6 +290,13 @@ std::optional<double> LeastSquares::approach(const Model& model, int maxSteps, d
   return std::nullopt;
 }
 
+void LeastSquares::solve(const Model& linear, std::vector<double>& c) try {
+  const Linearization here({mPoints, linear, c.size()}, c);
+  if (std::isfinite(here.squares())) here.step(c);
+} catch (const alglib::ap_error&) {
+  // As for one that isn't finite.
+}
+
 std::optional<FitReport> LeastSquares::fit(const Model& model, int maxSteps,
                                            std::vector<double>& c) try {
   const Residuals residuals{mPoints, model, c.size()};

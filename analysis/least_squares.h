@@ -54,6 +54,10 @@ class LeastSquares {
   std::optional<double> approach(const Model& model, int maxSteps, double best,
                                  std::vector<double>& c);
 
+  // For a model that is a linear function of `c`: moves `c` to the minimum at once. Does nothing
+  // where the model isn't finite.
+  void solve(const Model& linear, std::vector<double>& c);
+
   // Approaches, then settles on the minimum also where coefficients can nearly stand in for each
   // other, and says how well the points determine them. Needs as many points as coefficients.
   std::optional<FitReport> fit(const Model& model, int maxSteps, std::vector<double>& c);

@@ -158,39 +158,4 @@ int find_num_peaks(const double* y, size_t n, double min, double max) {
   return count;
 }
 
-double derivativeAtIndex(const double* x, const double* y, size_t n, size_t i, size_t width) {
-  width = std::max<size_t>(width, 1);
-  double sum = 0, weights = 0;
-  const auto add = [&](size_t a, size_t b, double weight) {
-    sum += weight * (y[b] - y[a]) / (x[b] - x[a]);
-    weights += weight;
-  };
-  for (size_t k = 1; k <= width; ++k) {
-    const double weight = static_cast<double>(width + 1 - k);
-    if (i >= k) add(i - k, i, weight);
-    if (i + k < n) add(i, i + k, weight);
-  }
-  return sum / weights;
-}
-
-void smooth(double* outX, double* outY, size_t outCount, const double* inX, const double* inY,
-            size_t inCount, size_t maxHalfWidth) {
-  const size_t half = std::min(outCount / 10, maxHalfWidth);
-  const double ratio = static_cast<double>(inCount) / static_cast<double>(outCount);
-  for (size_t i = 0; i < outCount; ++i) {
-    const size_t center =
-        std::min(static_cast<size_t>(static_cast<double>(i) * ratio), inCount - 1);
-    const size_t begin = center > half ? center - half : 0;
-    const size_t end = std::min(center + half, inCount - 1);
-    double sum = 0, weights = 0;
-    for (size_t j = begin; j <= end; ++j) {
-      const double weight = static_cast<double>(half + 1 - (j > center ? j - center : center - j));
-      sum += weight * inY[j];
-      weights += weight;
-    }
-    outX[i] = inX[center];
-    outY[i] = sum / weights;
-  }
-}
-
 }  // namespace qoranalysis

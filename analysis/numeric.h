@@ -8,6 +8,7 @@
 namespace qoranalysis {
 
 inline constexpr double kPi = 3.141592653589793;
+inline constexpr double kSqrt2Pi = 2.5066282746310002;
 inline constexpr double kRadiansPerDegree = 0.017453292519943295;
 inline constexpr double kDegreesPerRadian = 57.29577951308232;
 
@@ -44,12 +45,5 @@ double find_max(const double* v, size_t n, size_t* index = nullptr);
 
 // How often y swings between the top and the bottom fifth of [min, max]: twice for each period.
 int find_num_peaks(const double* y, size_t n, double min, double max);
-
-// A weighted mean of the slopes from point i to up to `width` neighbours on each side.
-double derivativeAtIndex(const double* x, const double* y, size_t n, size_t i, size_t width);
-
-// Resamples to outCount points, each the triangular mean of its neighbourhood.
-void smooth(double* outX, double* outY, size_t outCount, const double* inX, const double* inY,
-            size_t inCount, size_t maxHalfWidth);
 
 }  // namespace qoranalysis

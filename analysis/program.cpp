@@ -97,6 +97,25 @@ void Program::evaluate(const double* coefficients, std::span<const double> x, Mo
   }
 }
 
+std::vector<size_t> Program::linearCoefficients() const {
+  // By slot, a bit for each coefficient that its value depends on.
+  std::vector<uint32_t> inputs(mSlots.size());
+  for (size_t j = 0; j < mCoefficientCount; ++j) inputs[j] = uint32_t{1} << j;
+  for (const Operation& operation : mOperations)
+    inputs[operation.result] = inputs[operation.a] | inputs[operation.b];
+
+  std::vector<size_t> linear;
+  uint32_t chosen = 0, inTheirDerivatives = 0;
+  for (size_t j = 0; j < mCoefficientCount; ++j) {
+    const uint32_t self = inputs[j], inDerivative = inputs[mGradientSlots[j]];
+    if ((inDerivative & (chosen | self)) != 0 || (inTheirDerivatives & self) != 0) continue;
+    chosen |= self;
+    inTheirDerivatives |= inDerivative;
+    linear.push_back(j);
+  }
+  return linear;
+}
+
 void Program::run(const Operation& operation, size_t count) {
   const double *a = block(operation.a), *b = block(operation.b);
   double* result = block(operation.result);

@@ -35,6 +35,10 @@ class Program {
   // finite is 0: x^B has a value at x = 0, but the rule for its derivative has none there.
   void evaluate(const double* coefficients, std::span<const double> x, ModelOutput out);
 
+  // Coefficients of which the value is a linear function while the others are held, such as the A
+  // and C of A*exp(B*x)+C.
+  std::vector<size_t> linearCoefficients() const;
+
  private:
   friend class ProgramBuilder;
 

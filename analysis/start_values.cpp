@@ -7,6 +7,7 @@
 #include <cmath>
 #include <numbers>
 #include <numeric>
+#include <optional>
 
 #include "analysis/numeric.h"
 
@@ -36,58 +37,68 @@ double logOfNegative(double value) {
   return std::log(-value);
 }
 
-// multiplier * exp(growth * x) + offset
+// Curves whose height and offset follow from a straight line over their own values.
 struct Exponential {
-  double multiplier;
-  double offset;
   double growth;
+  double operator()(double x) const { return std::exp(growth * x); }
+};
+struct Bell {
+  double center;
+  double width;
+  double operator()(double x) const {
+    const double distance = (x - center) / width;
+    return std::exp(-distance * distance / 2);
+  }
 };
 
-// From the slopes of a smoothed copy: between neighbours they shrink by the same factor. The
-// candidate that runs closest to the smoothed points wins.
-void addFromSlopes(PointsView points, std::vector<Exponential>& found) {
-  const size_t count = std::min<size_t>(points.x.size(), 100);
-  if (count < 2) return;
-  std::vector<double> allX(points.x.begin(), points.x.end()),
-      allY(points.y.begin(), points.y.end());
-  sort_QORPoints(allX.data(), allY.data(), allX.size());
-  std::vector<double> x(count), y(count);
-  smooth(x.data(), y.data(), count, allX.data(), allY.data(), allX.size(), count);
-  double best = NAN;
-  Exponential chosen{};
-  double slope = derivativeAtIndex(x.data(), y.data(), count, 0, 11);
-  for (size_t i = 0; i + 1 < count; ++i) {
-    const double next = derivativeAtIndex(x.data(), y.data(), count, i + 1, 11);
-    const double growth = std::log(next / slope) / (x[i + 1] - x[i]);
-    slope = next;
-    const double from = std::exp(growth * x[i]), to = std::exp(growth * x[i + 1]);
-    const double multiplier = (y[i + 1] - y[i]) / (to - from);
-    const double offset = y[i] - multiplier * from;
-    double squares = 0;
-    for (size_t j = 0; j < count; ++j) {
-      const double residual = y[j] - (multiplier * std::exp(growth * x[j]) + offset);
-      squares += residual * residual;
-    }
-    if (!std::isfinite(squares) || squares >= best) continue;
-    best = squares;
-    chosen = {multiplier, offset, growth};
+template <class Curve>
+struct Scaled {
+  Curve curve;
+  double height;
+  double offset;
+  double error;
+};
+
+// The curve that runs closest to the points when it is scaled to them.
+template <class Curve>
+std::optional<Scaled<Curve>> closest(const Points& points, const std::vector<Curve>& curves) {
+  std::optional<Scaled<Curve>> best;
+  for (const Curve& curve : curves) {
+    const LineFit line = lineThrough(mapped(points.x, curve), points.y);
+    if (line.status != 0 || line.slope == 0 || (best && !(line.rmse < best->error))) continue;
+    best = {curve, line.slope, line.intercept, line.rmse};
   }
-  if (std::isfinite(best)) found.push_back(chosen);
+  return best;
 }
 
-std::vector<Exponential> exponent_xtra(PointsView points) {
-  std::vector<Exponential> found;
-  for (const double sign : {1.0, -1.0}) {
-    const LineFit line = lineThrough(points.x, mapped(points.y, sign > 0 ? logOf : logOfNegative));
-    if (line.status == 0) found.push_back({sign * std::exp(line.intercept), 0, line.slope});
+// One that grows and one that fades: nearly straight points hardly tell which it is.
+std::vector<Scaled<Exponential>> exponent_xtra(const Points& points) {
+  const Points some = sample(points);
+  const double length = std::ranges::max(points.x) - std::ranges::min(points.x);
+  std::vector<Scaled<Exponential>> found;
+  for (const double sign : {-1.0, 1.0}) {
+    std::vector<Exponential> curves;
+    for (double steepness = 0.25; steepness < 90; steepness *= 2)
+      curves.push_back({sign * steepness / length});
+    if (const auto best = closest(some, curves)) found.push_back(*best);
   }
-  addFromSlopes(points, found);
   return found;
+}
+
+// Bells all over the range, as far apart as they are wide.
+std::vector<Bell> bellsOver(std::span<const double> x) {
+  const auto [first, last] = std::ranges::minmax(x);
+  std::vector<Bell> bells;
+  for (int parts = 2; parts <= 32; parts *= 2) {
+    const double width = (last - first) / parts;
+    for (int i = 0; i <= parts; ++i) bells.push_back({first + i * width, width});
+  }
+  return bells;
 }
 
 // A*log(B*x) is a straight line over log|x|, A its slope. `unit` is the logarithm's unit: 1 for
 // natural ones.
-StartVectors log_xtra(PointsView points, double unit) {
+StartVectors log_xtra(const Points& points, double unit) {
   StartVectors found;
   for (const double sign : {1.0, -1.0}) {
     const LineFit line = lineThrough(mapped(points.x, sign > 0 ? logOf : logOfNegative), points.y);
@@ -97,38 +108,63 @@ StartVectors log_xtra(PointsView points, double unit) {
   return found;
 }
 
-// A bell from its highest point and the first one at half its height. `sign` is -1 for a dip.
-std::vector<double> bellFrom(PointsView points, double sign) {
-  const std::vector<double> y = mapped(points.y, [sign](double value) { return sign * value; });
-  size_t top = 0, half = 0;
-  const double low = find_min(y.data(), y.size());
-  const double high = find_max(y.data(), y.size(), &top);
-  const double middle = low + (high - low) / 2;
-  find_min(mapped(y, [middle](double value) { return std::fabs(value - middle); }).data(), y.size(),
-           &half);
-  return {sign * (high - low), points.x[top],
-          2 * (points.x[top] - points.x[half]) / kHalfMaximumWidth, sign * low};
+// At how many different x there are points. Measured again at the same ones, they tell no more of
+// what is between them.
+size_t countPlaces(std::vector<double> x) {
+  std::ranges::sort(x);
+  const double same = 0.01 * (x.back() - x.front()) / static_cast<double>(x.size());
+  size_t count = 1;
+  for (size_t i = 1; i < x.size(); ++i) count += x[i] - x[i - 1] > same;
+  return count;
+}
+
+// A bell's standard deviation, from the point at another place that comes closest to half its
+// height.
+double widthOf(const Points& points, size_t top, double halfHeight) {
+  double nearest = INFINITY, width = 0;
+  for (size_t i = 0; i < points.x.size(); ++i) {
+    const double distance = std::fabs(points.y[i] - halfHeight);
+    if (points.x[i] == points.x[top] || !(distance < nearest)) continue;
+    nearest = distance;
+    width = 2 * std::fabs(points.x[i] - points.x[top]) / kHalfMaximumWidth;
+  }
+  return width;
 }
 
 }  // namespace
 
+Points sample(const Points& all) {
+  constexpr double kGoldenRatio = 0.6180339887498949;
+  const size_t count = std::min<size_t>(all.x.size(), 100);
+  const double step = static_cast<double>(all.x.size()) / static_cast<double>(count);
+  Points some;
+  for (size_t i = 0; i < count; ++i) {
+    const double shift = std::fmod(static_cast<double>(i) * kGoldenRatio, 1);
+    const size_t from = static_cast<size_t>((static_cast<double>(i) + shift) * step);
+    some.add(all, from);
+  }
+  return some;
+}
+
 // What the best wave of a frequency is follows from the sums of its sines and cosines over the
 // points. One transform has those sums for all frequencies.
-Wave strongestWave(PointsView points) {
-  const size_t n = points.x.size(), length = 2 * std::bit_ceil(n);
+Wave strongestWave(const Points& points) {
   const auto [first, last] = std::ranges::minmax(points.x);
   const auto [low, high] = std::ranges::minmax(points.y);
-  const double count = static_cast<double>(n), step = (last - first) / (count - 1);
+  const double count = static_cast<double>(points.x.size());
+  const size_t places = countPlaces(points.x);
+  const size_t length = 4 * std::bit_ceil(places);
+  const double step = (last - first) / static_cast<double>(places - 1);
   const double mean = std::reduce(points.y.begin(), points.y.end()) / count, height = high - low;
   Wave best{0, 0, 0, mean};
   if (!std::isnormal(step) || !std::isnormal(height)) return best;
 
-  // Each point stands at the nearest of n places, y as the real part and 1 as the imaginary one.
+  // Each point stands at the nearest place, y as the real part and 1 as the imaginary one.
   alglib::complex_1d_array spectrum;
   spectrum.setlength(static_cast<alglib::ae_int_t>(length));
   alglib::complex* bins = spectrum.getcontent();
   std::fill_n(bins, length, alglib::complex(0, 0));
-  for (size_t i = 0; i < n; ++i)
+  for (size_t i = 0; i < points.x.size(); ++i)
     bins[std::lround((points.x[i] - first) / step)] +=
         alglib::complex((points.y[i] - mean) / height, 1);
   alglib::fftc1d(spectrum);
@@ -159,7 +195,7 @@ Wave strongestWave(PointsView points) {
   return best;
 }
 
-StartVectors power_xtra(PointsView points) {
+StartVectors power_xtra(const Points& points) {
   const LineFit line =
       lineThrough(mapped(points.x, logOf),
                   mapped(points.y, [](double value) { return std::log(std::fabs(value)); }));
@@ -170,68 +206,89 @@ StartVectors power_xtra(PointsView points) {
   return {{sign * std::exp(line.intercept), line.slope}};
 }
 
-StartVectors natural_exponent_xtra(PointsView points) {
+StartVectors natural_exponent_xtra(const Points& points) {
   StartVectors vectors;
-  for (const Exponential& e : exponent_xtra(points))
-    vectors.push_back({e.multiplier, e.offset, -e.growth});
+  for (const auto& e : exponent_xtra(points))
+    vectors.push_back({e.height, e.offset, -e.curve.growth});
   return vectors;
 }
 
-StartVectors base10_exponent_xtra(PointsView points) {
+StartVectors base10_exponent_xtra(const Points& points) {
   StartVectors vectors;
-  for (const Exponential& e : exponent_xtra(points))
-    vectors.push_back({e.multiplier, e.growth / kLn10, e.offset});
+  for (const auto& e : exponent_xtra(points))
+    vectors.push_back({e.height, e.curve.growth / kLn10, e.offset});
   return vectors;
 }
 
-StartVectors natural_log_xtra(PointsView points) {
+StartVectors natural_log_xtra(const Points& points) {
   return log_xtra(points, 1);
 }
-StartVectors base10_log_xtra(PointsView points) {
+StartVectors base10_log_xtra(const Points& points) {
   return log_xtra(points, kLn10);
 }
 
-StartVectors sine_xtra(PointsView points) {
+StartVectors sine_xtra(const Points& points) {
   std::vector<double> x(points.x.begin(), points.x.end()), y(points.y.begin(), points.y.end());
   const size_t n = x.size();
   sort_QORPoints(x.data(), y.data(), n);
   const double span = x.back() - x.front();
   const double low = find_min(y.data(), n), high = find_max(y.data(), n);
   const int swings = find_num_peaks(y.data(), n, low, high);
+  StartVectors vectors;
   const Wave wave = strongestWave(points);
-  if (wave.frequency == 0) return {};
-  StartVectors vectors{{wave.amplitude, wave.frequency, wave.phase, wave.offset}};
+  if (wave.frequency != 0)
+    vectors.push_back({wave.amplitude, wave.frequency, wave.phase, wave.offset});
   for (const int halfCycles : {swings, swings >= 3 ? swings - 2 : swings - 1})
     vectors.push_back({(high - low) / 2, halfCycles * kPi / span, 0, (low + high) / 2});
   return vectors;
 }
 
-StartVectors cosine_xtra(PointsView points) {
+StartVectors cosine_xtra(const Points& points) {
   StartVectors vectors = sine_xtra(points);
   for (std::vector<double>& vector : vectors) vector[2] -= kPi / 2;
   return vectors;
 }
 
-StartVectors normalized_gaussian_xtra(PointsView points) {
-  size_t top = 0, half = 0;
-  const double middle = find_max(points.y.data(), points.y.size(), &top) / 2;
-  find_min(mapped(points.y, [middle](double value) { return std::fabs(value - middle); }).data(),
-           points.y.size(), &half);
-  return {{std::fabs(2 * (points.x[top] - points.x[half])) / kHalfMaximumWidth, points.x[top]}};
+// Its height says how wide it is, and the other way round.
+StartVectors normalized_gaussian_xtra(const Points& points) {
+  const Points some = sample(points);
+  Bell best{};
+  double bestError = INFINITY;
+  for (const Bell& bell : bellsOver(points.x)) {
+    double error = 0;
+    for (size_t i = 0; i < some.x.size(); ++i)
+      error += std::pow(bell(some.x[i]) / (bell.width * kSqrt2Pi) - some.y[i], 2);
+    if (!(error < bestError)) continue;
+    bestError = error;
+    best = bell;
+  }
+  size_t top = 0;
+  const double height = find_max(points.y.data(), points.y.size(), &top);
+  return {{best.width, best.center},
+          {1 / (std::fabs(height) * kSqrt2Pi), points.x[top]},
+          {widthOf(points, top, height / 2), points.x[top]}};
 }
 
-StartVectors gaussian_xtra(PointsView points) {
-  return {bellFrom(points, -1), bellFrom(points, 1)};
+StartVectors gaussian_xtra(const Points& points) {
+  StartVectors vectors;
+  if (const auto bell = closest(sample(points), bellsOver(points.x)))
+    vectors.push_back({bell->height, bell->curve.center, bell->curve.width, bell->offset});
+  // One that is too narrow for those stands at the highest or lowest point.
+  size_t lowest = 0, highest = 0;
+  const double low = find_min(points.y.data(), points.y.size(), &lowest);
+  const double high = find_max(points.y.data(), points.y.size(), &highest);
+  const double middle = std::midpoint(low, high);
+  vectors.push_back({low - high, points.x[lowest], widthOf(points, lowest, middle), high});
+  vectors.push_back({high - low, points.x[highest], widthOf(points, highest, middle), low});
+  return vectors;
 }
 
-StartVectors damped_harmonic_xtra(PointsView points) {
-  const Wave wave = strongestWave(points);
-  if (wave.frequency == 0) return {};
-  const auto [first, last] = std::ranges::minmax(points.x);
+StartVectors damped_harmonic_xtra(const Points& points) {
+  const std::vector<double> wave = sine_xtra(points).front();
+  const double length = std::ranges::max(points.x) - std::ranges::min(points.x);
   StartVectors vectors;
   for (const double fading : {0.0, 2.0, 5.0, 15.0})
-    vectors.push_back(
-        {wave.amplitude, fading / (last - first), wave.frequency, wave.phase, wave.offset});
+    vectors.push_back({wave[0], fading / length, wave[1], wave[2], wave[3]});
   return vectors;
 }
 

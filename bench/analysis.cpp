@@ -43,7 +43,7 @@ struct Case {
   Values truth;
   ValueFunction value;
   GradientFunction gradient;
-  qoranalysis::StartVectors (*starts)(qoranalysis::PointsView) = nullptr;
+  qoranalysis::StartVectors (*starts)(const qoranalysis::Points&) = nullptr;
 };
 
 // Far from x = 0, so that no model is given an easy start.
@@ -225,7 +225,7 @@ void CompareBuiltIn(const Case& model, Values x, Values y) {
   if (shifted)
     for (double& value : fittedX) value -= x[0];
   qoranalysis::StartVectors starts;
-  if (model.starts) starts = model.starts({fittedX, y});
+  if (model.starts) starts = model.starts({fittedX, y, {}});
   starts.push_back(Values(model.truth.size(), 1.0));
 
   CompareWithFloor(

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <functional>
@@ -271,6 +272,110 @@ TEST(FitRecovery, EveryModelFindsTheTruthAwayFromTheOrigin) {
     }
     std::printf("  %-16s %5.1f %%\n", model.name, 100.0 * found / kRounds);
     EXPECT_GE(found, 0.95 * kRounds) << model.name;
+  }
+}
+
+// Places of points from 0 to 1.
+std::vector<double> repeatedPlaces() {  // ten readings at each
+  std::vector<double> places;
+  for (int i = 0; i < 120; ++i) places.push_back(i / 10 / 11.0);
+  return places;
+}
+std::vector<double> placesWithGap() {
+  std::vector<double> places;
+  for (int i = 0; i < 60; ++i)
+    if (i < 24 || i > 38) places.push_back(i / 59.0);
+  return places;
+}
+
+// Whether the fit runs as close to noisy points as the curve that they were made from.
+bool isAsGoodAsTruth(QORAnalysis_FitInput input, const std::vector<double>& truth,
+                     const std::function<double(const double* c, double x)>& value) {
+  const QORAnalysis_FitResult fit = QORAnalysis_fit(&input, false);
+  double squares = 0, squaresOfTruth = 0;
+  for (size_t i = 0; i < truth.size(); ++i) {
+    squares += std::pow(value(fit.coefficients, input.x[i]) - input.y[i], 2);
+    squaresOfTruth += std::pow(truth[i] - input.y[i], 2);
+  }
+  return fit.status == 0 && squares <= 1.0001 * squaresOfTruth;
+}
+
+TEST(FitRecovery, RepeatedReadingsAndGapsLeadNoModelAstray) {
+  for (const Case& model : cases()) {
+    for (const auto& places : {repeatedPlaces(), placesWithGap()}) {
+      Random random{std::mt19937_64(30)};
+      int good = 0;
+      for (int round = 0; round < 100; ++round) {
+        double from = 0, to = 1;
+        const Coefficients c = model.draw(random, from, to);
+        std::vector<double> x, truth, y;
+        for (const double place : places) {
+          x.push_back(from + (to - from) * place);
+          truth.push_back(model.value(c, x.back()));
+        }
+        const auto [low, high] = std::ranges::minmax(truth);
+        for (const double value : truth) y.push_back(value + 0.02 * (high - low) * random.normal());
+        QORAnalysis_FitInput input =
+            QORAnalysis_initFitInput(model.type, x.data(), y.data(), x.size());
+        input.exponent = model.given;
+        input.degree = static_cast<int>(model.given);
+        good += isAsGoodAsTruth(input, truth, [&](const double* fitted, double at) {
+          return model.value(Coefficients(fitted, fitted + c.size()), at);
+        });
+      }
+      EXPECT_GE(good, 98) << model.name << ", " << places.size() << " points";
+    }
+  }
+}
+
+// Milliseconds and pascals make numbers that are nowhere near 1.
+TEST(FitRecovery, TypedEquationsAreFoundInAnyUnits) {
+  using Curve = std::function<double(double x)>;
+  const struct {
+    const char* equation;
+    std::function<Curve(Random&)> draw;  // for x from 0 to 1
+  } models[] = {
+      {"A*10^(B*x)+C",
+       [](Random& r) -> Curve {
+         return [rate = r.sign() * r.between(0.5, 3)](double x) { return std::pow(10, rate * x); };
+       }},
+      {"A*exp(-(x-B)^2/(2*C^2))+D",
+       [](Random& r) -> Curve {
+         return [center = r.between(0.3, 0.7), width = r.between(0.05, 0.2)](double x) {
+           return std::exp(-std::pow((x - center) / width, 2) / 2);
+         };
+       }},
+      {"A*cos(B*x+C)^2+D",
+       [](Random& r) -> Curve {
+         return [frequency = r.between(3, 20), phase = r.between(-kPi, 0)](double x) {
+           return std::pow(std::cos(frequency * x + phase), 2);
+         };
+       }},
+  };
+  const std::pair<double, double> units[] = {{1e5, 1}, {1, 1e5}, {1e-3, 1e-3}};
+  for (const auto& model : models) {
+    const size_t handle = QORAnalysis_parseEquation(model.equation, "x", false).handle;
+    for (const auto& [xUnit, yUnit] : units) {
+      Random random{std::mt19937_64(8)};
+      for (int round = 0; round < 12; ++round) {
+        const Curve curve = model.draw(random);
+        std::vector<double> x, truth, y;
+        for (int i = 0; i < 40; ++i) {
+          x.push_back(i / 39.0 * xUnit);
+          truth.push_back((5 * curve(i / 39.0) - 8) * yUnit);
+          y.push_back(truth.back() + 0.05 * yUnit * random.normal());
+        }
+        QORAnalysis_FitInput input =
+            QORAnalysis_initFitInput(QORANALYSIS_FIT_CUSTOM, x.data(), y.data(), x.size());
+        input.handle = handle;
+        EXPECT_TRUE(isAsGoodAsTruth(input, truth,
+                                    [handle](const double* c, double at) {
+                                      return QORAnalysis_custom_eval(c, 4, handle, true, false, at);
+                                    }))
+            << model.equation << ", round " << round << ", units " << xUnit << " and " << yUnit;
+      }
+    }
+    QORAnalysis_releaseHandle(handle);
   }
 }
 
