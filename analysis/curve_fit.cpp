@@ -22,7 +22,8 @@ enum class Domain {
   OneSign,  // all positive or all negative ones, whichever are more; the positive ones on a draw
 };
 
-using Convert = void (*)(double parameter, std::vector<double>& c);
+// See fit_forms.h.
+using Convert = void (*)(double parameter, std::vector<double>& c, FitReport* report);
 
 struct FitRow {
   int coefficients;  // kByDegree for the polynomial
@@ -30,12 +31,13 @@ struct FitRow {
   ModelFunction model;
   Domain domain = Domain::All;
   StartVectors (*startValues)(const Points& points) = nullptr;
-  Convert prefit = nullptr;   // given start values into the fitted form
+  // Given start values into the fitted form.
+  void (*prefit)(double parameter, std::vector<double>& c) = nullptr;
   Convert cleanup = nullptr;  // fitted coefficients into the reported form
   // Set for models that are fitted on x counted from its smallest value: far from x = 0 a sine's
   // frequency and phase can't be told apart, nor can the powers of a polynomial, and an
   // exponential leaves the range of numbers.
-  void (*moveOrigin)(double origin, std::vector<double>& c, FitReport* report) = nullptr;
+  Convert moveOrigin = nullptr;
   bool limitsExponent = false;  // also when the result is evaluated: see get_exponent_arg
 };
 
@@ -169,9 +171,9 @@ CurveFit lm_curve_fit(QORAnalysis_FitType type, PointsView points, std::span<con
     return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
   if (row.limitsExponent && !drawsFittedCurve(model, fitted, c, origin, std::ranges::max(usable.x)))
     return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
-  if (row.cleanup) row.cleanup(parameter, c);
+  if (row.cleanup) row.cleanup(parameter, c, &*report);
   return {QORANALYSIS_ERR_NO_ERROR, report->rmse(usable.x.size(), k), std::move(c),
-          std::move(report->uncertainties)};
+          report->uncertainties()};
 }
 
 }  // namespace qoranalysis

@@ -185,8 +185,7 @@ CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const doub
     c = std::move(found);
   }
   if (!report) return {QORANALYSIS_ERR_EXCEPTION, 0, {}, {}};
-  return {QORANALYSIS_ERR_NO_ERROR, report->rmse(n, k), std::move(c),
-          std::move(report->uncertainties)};
+  return {QORANALYSIS_ERR_NO_ERROR, report->rmse(n, k), std::move(c), report->uncertainties()};
 }
 
 }  // namespace qoranalysis

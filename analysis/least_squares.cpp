@@ -10,6 +10,13 @@
 
 namespace qoranalysis {
 
+std::vector<double> FitReport::uncertainties() const {
+  const auto k = static_cast<size_t>(std::sqrt(covariance.size()));
+  std::vector<double> deviations(k);
+  for (size_t j = 0; j < k; ++j) deviations[j] = std::sqrt(covariance[j * k + j]);
+  return deviations;
+}
+
 double FitReport::rmse(size_t points, size_t coefficients) const {
   const double n = static_cast<double>(points);
   return std::sqrt(rms * rms * n / (n - static_cast<double>(coefficients)));
@@ -321,11 +328,8 @@ std::optional<FitReport> LeastSquares::fit(const Model& model, int maxSteps,
 
   c = std::move(fitted);
   const size_t n = residuals.size(), k = c.size();
-  FitReport report{std::sqrt(here.squares() / static_cast<double>(n)), {}, {}};
-  report.covariance = here.covariance(n > k ? here.squares() / static_cast<double>(n - k) : 0);
-  for (size_t j = 0; j < k; ++j)
-    report.uncertainties.push_back(std::sqrt(report.covariance[j * k + j]));
-  return report;
+  const double variance = n > k ? here.squares() / static_cast<double>(n - k) : 0;
+  return FitReport{std::sqrt(here.squares() / static_cast<double>(n)), here.covariance(variance)};
 } catch (const alglib::ap_error&) {
   return std::nullopt;
 }

@@ -28,9 +28,11 @@ struct ModelOutput {
 using Model = std::function<void(const double* c, std::span<const double> x, ModelOutput out)>;
 
 struct FitReport {
-  double rms;  // weighted when the points are
-  std::vector<double> uncertainties;
-  std::vector<double> covariance;  // k rows of k
+  double rms;                      // weighted when the points are
+  std::vector<double> covariance;  // of the coefficients: k rows of k
+
+  // A standard deviation for each coefficient.
+  std::vector<double> uncertainties() const;
 
   // The standard error: `rms` with the coefficients taken off the number of points. Not a number
   // when there are no more points than coefficients.

@@ -33,9 +33,8 @@ struct Case {
   // Draws the coefficients and the range of x.
   std::function<Coefficients(Random&, double& from, double& to)> draw;
   std::function<double(const Coefficients&, double x)> value;
-  double given = 0;                // the exponent or the degree
-  std::vector<bool> compare = {};  // empty for all
-  size_t phase = 99;               // the coefficient that is an angle
+  double given = 0;   // the exponent or the degree
+  size_t phase = 99;  // the coefficient that is an angle
 };
 
 // Of a sine or cosine, with 1.2 to 12 periods.
@@ -140,17 +139,12 @@ const std::vector<Case>& cases() {
          return Coefficients{r.sign() * r.between(1, 100), r.between(0.01, 100)};
        },
        [](const Coefficients& c, double x) { return QORAnalysis_base10_log_eval(x, c[0], c[1]); }},
-      {"Sine",
-       QORANALYSIS_FIT_SINE,
-       drawWave,
+      {"Sine", QORANALYSIS_FIT_SINE, drawWave,
        [](const Coefficients& c, double x) {
          return QORAnalysis_sine_eval(1, x, c[0], c[1], c[2], c[3]);
        },
-       0,
-       {},
-       2},
-      {"Cosine sqr",
-       QORANALYSIS_FIT_COSINE_SQUARED,
+       0, 2},
+      {"Cosine sqr", QORANALYSIS_FIT_COSINE_SQUARED,
        [](Random& r, double& from, double& to) {
          const double frequency = r.between(0.1, 50);
          from = r.between(-100, 100), to = from + kPi / frequency * r.between(1.2, 12);
@@ -160,9 +154,7 @@ const std::vector<Case>& cases() {
        [](const Coefficients& c, double x) {
          return QORAnalysis_cosine_squared_eval(1, x, c[0], c[1], c[2], c[3]);
        },
-       0,
-       {false, true, true, false},
-       2},
+       0, 2},
       {"Normal gaussian", QORANALYSIS_FIT_NORMALIZED_GAUSSIAN,
        [](Random& r, double& from, double& to) {
          const double width = r.between(0.05, 20);
@@ -183,17 +175,12 @@ const std::vector<Case>& cases() {
        [](const Coefficients& c, double x) {
          return QORAnalysis_gaussian_eval(x, c[0], c[1], c[2], c[3]);
        }},
-      {"Cosine",
-       QORANALYSIS_FIT_COSINE,
-       drawWave,
+      {"Cosine", QORANALYSIS_FIT_COSINE, drawWave,
        [](const Coefficients& c, double x) {
          return QORAnalysis_cosine_eval(1, x, c[0], c[1], c[2], c[3]);
        },
-       0,
-       {},
-       2},
-      {"Inv. Exponent",
-       QORANALYSIS_FIT_INVERSE_EXPONENT,
+       0, 2},
+      {"Inv. Exponent", QORANALYSIS_FIT_INVERSE_EXPONENT,
        [](Random& r, double& from, double& to) {
          const double rate = r.between(0.01, 5);
          from = r.between(0, 5) / rate, to = from + r.between(1.5, 6) / rate;
@@ -202,10 +189,8 @@ const std::vector<Case>& cases() {
        [](const Coefficients& c, double x) {
          return QORAnalysis_inverse_exponent_eval(x, c[0], c[1], c[2]);
        },
-       0,
-       {true, false, true}},
-      {"Damped harmonic",
-       QORANALYSIS_FIT_DAMPED_HARMONIC,
+       0},
+      {"Damped harmonic", QORANALYSIS_FIT_DAMPED_HARMONIC,
        [](Random& r, double& from, double& to) {
          const double frequency = r.between(0.1, 50), periods = r.between(2, 12);
          const double length = 2 * kPi / frequency * periods;
@@ -216,16 +201,13 @@ const std::vector<Case>& cases() {
        [](const Coefficients& c, double x) {
          return QORAnalysis_damped_harmonic_eval(1, x, c[0], c[1], c[2], c[3], c[4]);
        },
-       0,
-       {},
-       3},
+       0, 3},
   };
   return all;
 }
 
 bool matches(const Case& model, const Coefficients& truth, const QORAnalysis_FitResult& fit) {
   for (size_t i = 0; i < truth.size(); ++i) {
-    if (!model.compare.empty() && !model.compare[i]) continue;
     double distance = fit.coefficients[i] - truth[i];
     if (i == model.phase) distance = std::remainder(distance, kPi * (model.type == 15 ? 1 : 2));
     if (model.type == QORANALYSIS_FIT_GAUSSIAN && i == 2)

@@ -182,7 +182,9 @@ TEST(CurveFit, WeightsCount) {
 
 TEST(CurveFit, DegreesChangeFrequencyAndPhaseOnly) {
   const Values x = sequence(5, 0.05, 200);
-  const Values y = valuesAt(x, [](double value) { return 3 * std::sin(2 * value + 0.5) + 1; });
+  const Values y = valuesAt(x, [](double value) {
+    return 3 * std::sin(2 * value + 0.5) + 1 + 0.01 * std::sin(1e3 * value);
+  });
   for (const auto type :
        {QORANALYSIS_FIT_SINE, QORANALYSIS_FIT_COSINE, QORANALYSIS_FIT_COSINE_SQUARED}) {
     const auto radians = fit(type, x, y);
@@ -191,6 +193,8 @@ TEST(CurveFit, DegreesChangeFrequencyAndPhaseOnly) {
     EXPECT_NEAR(degrees.coefficients[0], radians.coefficients[0], 1e-9);
     EXPECT_NEAR(degrees.coefficients[1], radians.coefficients[1] * 180 / kPi, 1e-6);
     EXPECT_NEAR(degrees.coefficients[2], radians.coefficients[2] * 180 / kPi, 1e-6);
+    for (const size_t angle : {1, 2})
+      EXPECT_NEAR(degrees.uncertainties[angle] / radians.uncertainties[angle], 180 / kPi, 1e-6);
   }
   const auto damped = valuesAt(x, [](double value) {
     return QORAnalysis_damped_harmonic_eval(0, value, 3, 0.3, 200, 40, 1);
@@ -206,7 +210,7 @@ TEST(FitForms, ReportedFormsAreNormalised) {
     for (size_t i = 0; i < expected.size(); ++i) EXPECT_NEAR(actual[i], expected[i], 1e-12);
   };
   const struct {
-    void (*cleanup)(double, Values&);
+    void (*cleanup)(double, Values&, qoranalysis::FitReport*);
     double radians;
     Values fitted, reported;
   } cases[] = {
@@ -220,7 +224,7 @@ TEST(FitForms, ReportedFormsAreNormalised) {
   };
   for (const auto& form : cases) {
     Values c = form.fitted;
-    form.cleanup(form.radians, c);
+    form.cleanup(form.radians, c, nullptr);
     expectNear(c, form.reported);
   }
 }
