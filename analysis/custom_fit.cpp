@@ -82,6 +82,23 @@ void forEachWaveStart(size_t k, const Points& points, double fullTurn, const Try
   }
 }
 
+// Tries places in and near the range of x for each coefficient that isn't linear: it may be where a
+// curve begins, or has its middle. Another is then a width or, as a rate, the reciprocal of one.
+template <class TryStart>
+void forEachPlaceStart(const TypedModel& typed, const Points& points, const TryStart& tryStart) {
+  const double first = std::ranges::min(points.x), width = rangeOf(points.x) / 10;
+  for (size_t j = 0; j < typed.coefficients; ++j) {
+    if (std::ranges::find(typed.linear, j) != typed.linear.end()) continue;
+    for (const double other : {width, 1 / width}) {
+      for (int i = -1; i <= 10; ++i) {
+        std::vector<double> start(typed.coefficients, other);
+        start[j] = first + (i + 0.5) * width;
+        tryStart(start, kSteps);
+      }
+    }
+  }
+}
+
 // The best coefficients that short runs find.
 std::vector<double> search(const Points& points, const TypedModel& typed,
                            const std::vector<double>& given) {
@@ -114,6 +131,7 @@ std::vector<double> search(const Points& points, const TypedModel& typed,
     if (getsBetter(model, maxSteps, start)) best = start;
   };
   forEachWaveStart(k, points, typed.fullTurn, tryStart);
+  forEachPlaceStart(typed, points, tryStart);
   forEachStart(given, points, tryStart);
   if (k < 2 || !(bestError > 0.001)) return best;
   for (size_t j = 0; j < k; ++j) {

@@ -310,55 +310,76 @@ TEST(FitRecovery, RepeatedReadingsAndGapsLeadNoModelAstray) {
   }
 }
 
+using Curve = std::function<double(double x)>;  // from 0 to 1, with a height of about 1
+struct TypedCurve {
+  const char* equation;
+  std::function<Curve(Random&)> draw;
+};
+struct Units {
+  double origin, x, y;
+};
+
+Curve drawBell(Random& r) {
+  return [center = r.between(0.3, 0.7), width = r.between(0.05, 0.2)](double x) {
+    return std::exp(-std::pow((x - center) / width, 2) / 2);
+  };
+}
+Curve drawPowerOfTen(Random& r) {
+  return [rate = r.sign() * r.between(0.5, 3)](double x) { return std::pow(10, rate * x); };
+}
+Curve drawSquaredWave(Random& r) {
+  return [frequency = r.between(3, 20), phase = r.between(-kPi, 0)](double x) {
+    return std::pow(std::cos(frequency * x + phase), 2);
+  };
+}
+Curve drawStep(Random& r) {
+  return [rate = r.between(8, 60), center = r.between(0.3, 0.7)](double x) {
+    return 1 / (1 + std::exp(-rate * (x - center)));
+  };
+}
+Curve drawRoot(Random& r) {
+  return [begin = r.between(-0.3, -0.02)](double x) { return std::sqrt(x - begin); };
+}
+
+void expectFound(const TypedCurve& typed, const Units& units) {
+  const size_t handle = QORAnalysis_parseEquation(typed.equation, "x", false).handle;
+  const auto value = [handle](const double* c, double x) {
+    return QORAnalysis_custom_eval(c, 4, handle, true, false, x);
+  };
+  Random random{std::mt19937_64(8)};
+  int found = 0;
+  for (int round = 0; round < 12; ++round) {
+    const Curve curve = typed.draw(random);
+    std::vector<double> x, truth, y;
+    for (int i = 0; i < 40; ++i) {
+      x.push_back(units.origin + units.x * i / 39);
+      truth.push_back((5 * curve(i / 39.0) - 8) * units.y);
+      y.push_back(truth.back() + 0.05 * units.y * random.normal());
+    }
+    QORAnalysis_FitInput input =
+        QORAnalysis_initFitInput(QORANALYSIS_FIT_CUSTOM, x.data(), y.data(), x.size());
+    input.handle = handle;
+    found += isAsGoodAsTruth(input, truth, value);
+  }
+  QORAnalysis_releaseHandle(handle);
+  EXPECT_EQ(found, 12) << typed.equation << ", units " << units.x << " and " << units.y;
+}
+
 // Milliseconds and pascals make numbers that are nowhere near 1.
 TEST(FitRecovery, TypedEquationsAreFoundInAnyUnits) {
-  using Curve = std::function<double(double x)>;
-  const struct {
-    const char* equation;
-    std::function<Curve(Random&)> draw;  // for x from 0 to 1
-  } models[] = {
-      {"A*10^(B*x)+C",
-       [](Random& r) -> Curve {
-         return [rate = r.sign() * r.between(0.5, 3)](double x) { return std::pow(10, rate * x); };
-       }},
-      {"A*exp(-(x-B)^2/(2*C^2))+D",
-       [](Random& r) -> Curve {
-         return [center = r.between(0.3, 0.7), width = r.between(0.05, 0.2)](double x) {
-           return std::exp(-std::pow((x - center) / width, 2) / 2);
-         };
-       }},
-      {"A*cos(B*x+C)^2+D",
-       [](Random& r) -> Curve {
-         return [frequency = r.between(3, 20), phase = r.between(-kPi, 0)](double x) {
-           return std::pow(std::cos(frequency * x + phase), 2);
-         };
-       }},
-  };
-  const std::pair<double, double> units[] = {{1e5, 1}, {1, 1e5}, {1e-3, 1e-3}};
-  for (const auto& model : models) {
-    const size_t handle = QORAnalysis_parseEquation(model.equation, "x", false).handle;
-    for (const auto& [xUnit, yUnit] : units) {
-      Random random{std::mt19937_64(8)};
-      for (int round = 0; round < 12; ++round) {
-        const Curve curve = model.draw(random);
-        std::vector<double> x, truth, y;
-        for (int i = 0; i < 40; ++i) {
-          x.push_back(i / 39.0 * xUnit);
-          truth.push_back((5 * curve(i / 39.0) - 8) * yUnit);
-          y.push_back(truth.back() + 0.05 * yUnit * random.normal());
-        }
-        QORAnalysis_FitInput input =
-            QORAnalysis_initFitInput(QORANALYSIS_FIT_CUSTOM, x.data(), y.data(), x.size());
-        input.handle = handle;
-        EXPECT_TRUE(isAsGoodAsTruth(input, truth,
-                                    [handle](const double* c, double at) {
-                                      return QORAnalysis_custom_eval(c, 4, handle, true, false, at);
-                                    }))
-            << model.equation << ", round " << round << ", units " << xUnit << " and " << yUnit;
-      }
-    }
-    QORAnalysis_releaseHandle(handle);
-  }
+  for (const TypedCurve& typed : {TypedCurve{"A*10^(B*x)+C", drawPowerOfTen},
+                                  {"A*exp(-(x-B)^2/(2*C^2))+D", drawBell},
+                                  {"A*cos(B*x+C)^2+D", drawSquaredWave}})
+    for (const Units& units : {Units{0, 1e5, 1}, {0, 1, 1e5}, {0, 1e-3, 1e-3}})
+      expectFound(typed, units);
+}
+
+// A spectral line, or what begins late in a run.
+TEST(FitRecovery, TypedEquationsAreFoundFarFromTheOrigin) {
+  for (const TypedCurve& typed : {TypedCurve{"A*exp(-(x-B)^2/(2*C^2))+D", drawBell},
+                                  {"A/(1+exp(-B*(x-C)))+D", drawStep},
+                                  {"A*sqrt(x-B)+C", drawRoot}})
+    expectFound(typed, {1000, 10, 1});
 }
 
 // The root-mean-square error, as a share of the amplitude, of a sine fit of 150 samples, each at a
