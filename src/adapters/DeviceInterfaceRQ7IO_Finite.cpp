@@ -71,7 +71,8 @@ std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams requ
 }  // namespace
 
 bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
-  device.EndRemoteFiniteCollection();
+  // Anything may have happened since an earlier connection, and every status can follow this one.
+  device.EndFiniteCollection();
   RQ7IOFiniteStatus status;
   if (!device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, {}, BytesOf(status))) return true;
   device.CacheFiniteStatus(status);
@@ -164,8 +165,7 @@ bool DeviceInterfaceRQ7IO::EraseFiniteRun(DeviceRQ7IO& device) {
     return false;
   }
   device.ResetLoggedMeasurementCount();
-  device.EndRemoteFiniteCollection();
-  device.UpdateFiniteCollectionStatus(Finite::FINITE_IDLE);  // or reads would wait for that run
+  device.EndFiniteCollection();  // or reads would wait for that run
   DeviceHost::Get()->UpdateDevice(device.shared_from_this());
   return true;
 }

@@ -183,9 +183,11 @@ void DeviceRQ7IO::ResetLoggedMeasurementCount() {
   mFiniteStatus.measurements = 0;
 }
 
-void DeviceRQ7IO::EndRemoteFiniteCollection() {
-  auto away = FiniteCollectionStatus::FINITE_REMOTE_LOGGING;
-  mFiniteCollectionStatus.compare_exchange_strong(away, FiniteCollectionStatus::FINITE_IDLE);
+void DeviceRQ7IO::EndFiniteCollection() {
+  using enum FiniteCollectionStatus;
+  auto away = FINITE_REMOTE_LOGGING;
+  mFiniteCollectionStatus.compare_exchange_strong(away, FINITE_IDLE);
+  if (mFiniteCollectionStatus != FINITE_IDLE) UpdateFiniteCollectionStatus(FINITE_IDLE);
 }
 
 void DeviceRQ7IO::ExpectSamples(double seconds) {

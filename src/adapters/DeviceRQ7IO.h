@@ -90,8 +90,8 @@ class DeviceRQ7IO final : public Device {
   RQ7IOFiniteStatus GetCachedFiniteStatus() const EXCLUDES(mCacheMutex);
   void CacheFiniteParams(const RQ7IOFiniteParams& params) EXCLUDES(mCacheMutex);
   void ResetLoggedMeasurementCount() EXCLUDES(mCacheMutex);
-  // For a new connection: a device that was sent away to log has come back.
-  void EndRemoteFiniteCollection();
+  // Makes the status idle, also that of a device which was to be sent away.
+  void EndFiniteCollection();
   bool EndRecording() override EXCLUDES(mCacheMutex);
 
   // ---- for the device's thread, while a fast run is recorded and read

@@ -243,6 +243,28 @@ TEST_F(FiniteRuns, StoppedEarlyGiveWhatTheDeviceHasKept) {
   }
 }
 
+TEST_F(FiniteRuns, OutlastALostConnection) {
+  runsTo = kCollecting;
+  Plug();
+  session.SetTimes(0.001, 1);
+  session.Call("start-measurements");
+  session.Forget();
+  const auto isSilent = std::make_shared<std::atomic<bool>>(true);  // until the next connection
+  firmware->Intercept([isSilent](const NewerDevice::Command& command) -> std::optional<Reply> {
+    if (command.code == 0x1A) *isSilent = false;
+    return *isSilent ? std::optional(Reply::Silence()) : std::nullopt;
+  });
+  state = kDone;
+  Clock::Hurry(20);
+  session.WaitFor("device-error");
+  Clock::Hurry(1);
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  session.Call("stop-measurements");
+  PlayBack(1001);
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+}
+
 TEST_F(FiniteRuns, MayBeLongerThanASensorsRing) {
   Plug();
   session.SetTimes(0.001, 25);
