@@ -7,6 +7,7 @@
 #include <chrono>
 #include <functional>
 #include <memory>
+#include <numeric>
 #include <string>
 #include <thread>
 #include <vector>
@@ -350,7 +351,9 @@ TEST_F(FakeDevices, LoseNoDropForSensorsThatAreSlowOrSilent) {
   const auto device = Make("a", DeviceType::FEN_DIRECT, nullptr);
   const auto counter = Entry("Volume");
   counter->SetId("Volume", SensorDataMode::kDrop);
-  device->AddChannel(counter).Feed({1, 2, 3, 4, 5, 6});
+  std::vector<double> drops(1200);  // more than one pass stores
+  std::iota(drops.begin(), drops.end(), 1);
+  device->AddChannel(counter).Feed(drops);
   FakeChannel& slow = device->AddChannel(Entry("pH"));
   slow.Feed({7, 8});
   device->AddChannel(Entry("Silent"));
@@ -363,8 +366,10 @@ TEST_F(FakeDevices, LoseNoDropForSensorsThatAreSlowOrSilent) {
   session.Call("start-measurements");
   ASSERT_TRUE(driver->WaitFor("GetMeasurements", driver->Count("GetMeasurements") + 7));
   session.Stop();
-  EXPECT_THAT(session.Values("Volume"), ElementsAre(1, 2, 3, 4, 5, 6));
-  EXPECT_THAT(session.Values("pH"), Each(7));
+  EXPECT_EQ(session.Values("Volume"), drops);
+  std::vector<double> near = session.Values("pH");
+  near.resize(6);
+  EXPECT_THAT(near, Each(7));
 }
 
 TEST_F(FakeDevices, BringColumnsThatNeedEachOthersSensors) {

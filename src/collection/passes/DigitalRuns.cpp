@@ -84,6 +84,10 @@ void DropCountingRun::End() {
   mEnd = Clock::Seconds() + kLastPatience;
 }
 
+bool DropCountingRun::IsWaiting() const {
+  return mDrop || (mCounter && mCounter->GetBuffer().GetCount() > 0);
+}
+
 bool DropCountingRun::TakeDrop(Sensor& counter, double delta) {
   Measurements taken;
   if (counter.GetBuffer().Read(taken, 1, true, true) == 0) return false;

@@ -24,7 +24,8 @@ class DropCountingRun {
 
   // The run has been stopped: from now on drops have but a moment to wait.
   void End();
-  bool IsWaiting() const { return mDrop.has_value(); }
+  // Whether some have yet to be delivered.
+  bool IsWaiting() const;
 
  private:
   struct Drop {
