@@ -90,15 +90,17 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   // same.
   const auto stores = SensorStoresOf(*group);
   const auto sensorStore = stores.empty() ? nullptr : stores.back();
-  const bool isSensorAway = sensorStore && !sensorStore->GetSensor();
-  if (isSensorAway) sensorStore->SetSensor(StandInFor(*sensorStore, oldUnit, unit));
-  if (const auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr) {
-    // Its unit is then that of another experiment's column, which would get values in this one's.
-    const uint32_t served = sensor->GetRecord().documentId;
-    if (served != 0 && served != GetExperimentId()) {
-      Log(LogLevel::kWarning, "The sensor of column %u serves experiment %u", columnId, served);
-      return false;
-    }
+  auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr;
+  const uint32_t served = sensor ? sensor->GetRecord().documentId : 0;
+  const bool isLent = served != 0 && served != GetExperimentId();
+  // Its unit is then that of another experiment's column, which would get values in this one's.
+  if (isLent && sensor->HasChannel()) {
+    Log(LogLevel::kWarning, "The sensor of column %u serves experiment %u", columnId, served);
+    return false;
+  }
+  const bool isSensorAway = sensorStore && (!sensor || isLent);
+  if (isSensorAway) sensorStore->SetSensor(sensor = StandInFor(*sensorStore, oldUnit, unit));
+  if (sensor) {
     const auto from = sensor->GetActiveConversion();
     // Only the label would change, above numbers that stay in the old unit.
     if (from && !sensor->GetCalibration()->GetConversionByUnit(unit)) {

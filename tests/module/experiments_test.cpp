@@ -160,6 +160,14 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   EXPECT_EQ(session.Values("Temperature"), celsius);
   session.Call("change-column-unit", toKelvin);
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back() + 273.15, 0.01);
+
+  // Nor does the sensor itself when it goes while it is lent.
+  session.Open();
+  session.Call("remove-soft2-device", Json(R"({"deviceId": $})", device.address));
+  session.WaitFor("sensor-removed");
+  session.SetExperimentId(first);
+  session.Call("change-column-unit", Json(R"({"id": $, "unit": "°C"})", column));
+  EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back(), 0.01);
 }
 
 TEST_F(Experiments, OfTypedDataStayThatWhateverIsAttached) {
