@@ -86,7 +86,10 @@ constexpr Tag kIds[] = {Tag::ID,
                         Tag::MeterColumnID,
                         Tag::MovieId,
                         Tag::TraceColumnId,
-                        Tag::UDMReplayDataSetId};
+                        Tag::UDMReplayDataSetId,
+                        Tag::VAMovieBaseColumnID,
+                        Tag::VAMovieDataSetID,
+                        Tag::VAMovieGraphID};
 
 // The highest number in the element that can be an object's id. Objects count up from 100, so a
 // very high number is damage, and counting on from there would soon run out of ids; the more so
