@@ -36,9 +36,8 @@ class Udm;
 //    StrikeRows},
 //
 // The parameters are read on the host's thread; one that can't be read refuses the request, and the
-// log says which and why. The
-// function runs on the data-collection loop with values of its own. An exception that leaves it is
-// answered as an error with its text.
+// log says which and why. The function runs on the data-collection loop with values of its own. An
+// exception that leaves it is answered as an error with its text.
 //
 // One that has to wait for a device doesn't keep the loop: it takes a Reply before everything else,
 // returns nothing, and has the reply called when it knows.

@@ -59,6 +59,11 @@ bool IsNotZero(uint8_t byte) {
   return byte != 0;
 }
 
+// Whether the device collects for more than live readouts.
+bool IsForRun(const Device& device) {
+  return device.GetCollectionParams().mode != CollectionMode::kLiveReadouts;
+}
+
 // What the library makes of a period: a whole number of ticks within the device's limits.
 double PeriodSent(void* handle, double asked) {
   const double tick = FenIO_Sensor_GetMeasurementTickInSeconds(handle);
@@ -249,7 +254,7 @@ bool DeviceInterfaceFenIO::PrepareCollection(Device& device) {
   FenIOChannel& channel = static_cast<DeviceFenIO&>(device).GetChannel();
   channel.SetSamplePeriod(std::abs(sent / period - 1) > kPeriodTolerance ? sent : period);
   channel.SetSampleCount(0);
-  channel.BeginRun();
+  if (IsForRun(device)) channel.BeginRun();
   return true;
 }
 
@@ -265,8 +270,8 @@ bool DeviceInterfaceFenIO::StartCollection(Device& device) {
 bool DeviceInterfaceFenIO::StopCollection(Device& device) {
   void* const handle = device.GetHandle();
   if (!handle) return false;
-  const bool isRun = device.GetCollectionParams().mode != CollectionMode::kLiveReadouts;
-  const bool isOverdue = isRun && static_cast<DeviceFenIO&>(device).GetChannel().IsPacketOverdue();
+  const bool isOverdue =
+      IsForRun(device) && static_cast<DeviceFenIO&>(device).GetChannel().IsPacketOverdue();
   const bool stopped = FENIO_TRACED(*this, FenIO_Sensor_SendCmdAndGetResponse, handle,
                                     VANTLE_CMD_ID_STOP_MEASUREMENTS, nullptr, 0, nullptr, nullptr,
                                     VANTLE_TIMEOUT_MS_DEFAULT) == 0;

@@ -92,6 +92,7 @@ void FenIOChannel::RestoreInputRange() {
 }
 
 void FenIOChannel::BeginRun() {
+  mSensorIdHistory = {GetSensorId()};
   mLastArrival.reset();
   mLongestSilence = 0;
 }

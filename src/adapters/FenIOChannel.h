@@ -37,10 +37,12 @@ class FenIOChannel : public DeviceChild {
   // that is read, also a spurious one. This makes it convert for the attached sensor again.
   void RestoreInputRange();
 
+  // Nobody asks for the sensor's id while a run lasts. So after it, two reads of a new one suffice.
+  void BeginRun();
+
   // Behind the last packet of a run nothing comes that would show that it was lost. But a device
   // sends at even intervals, so it is overdue when the device has been silent for longer than ever
   // before in the run.
-  void BeginRun();
   void NoteArrival();
   bool IsPacketOverdue() const;
 

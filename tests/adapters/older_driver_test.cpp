@@ -174,6 +174,9 @@ TEST_F(OlderDriver, ANewIdMustOutnumberThePresentOneUnlessThePortWasEmpty) {
   history[1] = 0;
   EXPECT_EQ(readsUntilValid(history, 7), 1);
   EXPECT_EQ(readsUntilValid({0}, -1), 0);
+  readsUntilValid(history, 5);
+  device->GetChannel().BeginRun();  // the sensor may be changed while it lasts
+  EXPECT_EQ(readsUntilValid({}, 7), 2);
 }
 
 TEST_F(OlderDriver, MeasurementsAreNumberedAcrossReads) {
