@@ -214,7 +214,9 @@ bool DataCollection::Prepare() {
 bool DataCollection::KeepValues(uint64_t timestamp,
                                 std::pair<int, bool> accumulateAndAverage) const {
   KeepRequest request;
-  request.timestamp = static_cast<double>(timestamp);
+  // By the clock that nobody sets: the date may change while the run goes on.
+  request.time =
+      Clock::Seconds() - (Clock::SecondsSinceEpoch() - static_cast<double>(timestamp) / 1000);
   request.accumulate = std::max(accumulateAndAverage.first, 0);
   request.average = accumulateAndAverage.second;
   const double patience = std::trunc(4 * ParamsOf<EventsModeParams>().delta);

@@ -83,6 +83,10 @@ void Clock::Advance(double seconds) {
   });
 }
 
+void Clock::SetDate(double secondsSinceEpoch) {
+  Set([secondsSinceEpoch](Setting& setting) { setting.epoch = secondsSinceEpoch; });
+}
+
 void Clock::Release() {
   sIsSet = false;
 }

@@ -32,6 +32,8 @@ class Clock {
   static void Hurry(double factor);
   // Both jump forward, and then stand or run as before.
   static void Advance(double seconds);
+  // Only the second clock jumps, as when somebody sets the machine's date.
+  static void SetDate(double secondsSinceEpoch);
   // Both are the real ones again.
   static void Release();
 };

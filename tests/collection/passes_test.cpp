@@ -356,8 +356,7 @@ struct Keeps : Passes {
 
   // At that second of the run, with one more second of patience.
   bool Keep(double time, int accumulate = 0, bool average = false) {
-    return keep.Request(
-        {(kStart + time) * 1000, accumulate, average, Clock::Seconds() + accumulate + 1});
+    return keep.Request({kStart + time, accumulate, average, Clock::Seconds() + accumulate + 1});
   }
 
   PendingKeep keep;

@@ -96,6 +96,7 @@ TEST_F(Collection, KeepsEventsWithTheirEntries) {
   };
   keep();  // nothing is collected yet
   session.Call("start-measurements");
+  Clock::SetDate(Clock::SecondsSinceEpoch() + 3600);
   keep();
   const pp::Var kept = At(session.WaitFor("keep-values-ready"), "values");
   const pp::Var value = At(kept, std::to_string(temperatures));

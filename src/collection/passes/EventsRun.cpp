@@ -37,8 +37,7 @@ double EventsRun::SlowestPeriod(double delta, const SensorList& sensors) {
   return delta;
 }
 
-EventsRun::EventsRun(double period)
-    : mStartTime(std::floor(Clock::SecondsSinceEpoch() * 1000)), mPeriod(period) {}
+EventsRun::EventsRun(double period) : mStartTime(Clock::Seconds()), mPeriod(period) {}
 
 void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
   const auto request = keep.Get();
@@ -47,8 +46,7 @@ void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
     mKeptValues.clear();
   }
   const bool accumulates = request && request->accumulate > 0;
-  const bool isWindowOver =
-      request && Clock::SecondsSinceEpoch() >= request->timestamp / 1000 + request->accumulate;
+  const bool isWindowOver = request && Clock::Seconds() >= request->time + request->accumulate;
 
   for (const auto& sensor : pass.sensors) {
     auto batch = pass.Drain(*sensor);
@@ -71,7 +69,7 @@ void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
 
 void EventsRun::Serve(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
                       std::span<const std::shared_ptr<Data>> batch) {
-  const double keepTime = (request.timestamp - mStartTime) / 1000;
+  const double keepTime = request.time - mStartTime;
   const double target = keepTime + request.accumulate;
   const auto match = std::ranges::find_if(batch, [&](const auto& measurement) {
     return target - measurement->time < kMatchWindow * mPeriod;

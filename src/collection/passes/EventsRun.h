@@ -35,7 +35,7 @@ class EventsRun {
   void Serve(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
              std::span<const std::shared_ptr<Data>> batch);
 
-  const double mStartTime;  // milliseconds since 1970
+  const double mStartTime;  // by Clock::Seconds
   const double mPeriod;
 
   // The work on one request, by sensor id.

@@ -9,7 +9,7 @@ namespace qor {
 
 // The client's wish to keep the sensors' values of one event.
 struct KeepRequest {
-  double timestamp = 0;  // milliseconds since 1970, by the client's clock
+  double time = 0;       // the moment that is meant, by Clock::Seconds
   int accumulate = 0;    // above 0: gather this many seconds instead of taking one value
   bool average = false;  // of what was gathered, instead of its sum
   double deadline = 0;   // by Clock::Seconds: after it the keep is answered with what there is
