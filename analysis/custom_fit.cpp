@@ -67,13 +67,14 @@ Model withFree(const Model& model, std::vector<double> all, const std::vector<si
 // in angles, in half of them for a squared wave, in cycles, or as a period. The others follow from
 // rough values once that one is right.
 template <class TryStart>
-void forEachWaveStart(size_t k, const Points& points, double fullTurn, const TryStart& tryStart) {
+void forEachWaveStart(size_t k, const std::vector<size_t>& searched, const Points& points,
+                      double fullTurn, const TryStart& tryStart) {
   const double cycles = strongestWave(points).frequency / (2 * kPi);
   if (cycles == 0) return;
   const double xRange = rangeOf(points.x), yRange = rangeOf(points.y);
   for (const double frequency : {fullTurn * cycles, fullTurn / 2 * cycles, cycles, 1 / cycles}) {
     for (const double other : {yRange / 2, xRange, 1 / xRange}) {
-      for (size_t j = 0; j < k; ++j) {
+      for (const size_t j : searched) {
         std::vector<double> start(k, other);
         start[j] = frequency;
         tryStart(start, kSteps);
@@ -82,16 +83,16 @@ void forEachWaveStart(size_t k, const Points& points, double fullTurn, const Try
   }
 }
 
-// Tries places in and near the range of x for each coefficient that isn't linear: it may be where a
-// curve begins, or has its middle. Another is then a width or, as a rate, the reciprocal of one.
+// Tries places in and near the range of x for each coefficient: it may be where a curve begins, or
+// has its middle. Another is then a width or, as a rate, the reciprocal of one.
 template <class TryStart>
-void forEachPlaceStart(const TypedModel& typed, const Points& points, const TryStart& tryStart) {
+void forEachPlaceStart(size_t k, const std::vector<size_t>& searched, const Points& points,
+                       const TryStart& tryStart) {
   const double first = std::ranges::min(points.x), width = rangeOf(points.x) / 10;
-  for (size_t j = 0; j < typed.coefficients; ++j) {
-    if (std::ranges::find(typed.linear, j) != typed.linear.end()) continue;
+  for (const size_t j : searched) {
     for (const double other : {width, 1 / width}) {
       for (int i = -1; i <= 10; ++i) {
-        std::vector<double> start(typed.coefficients, other);
+        std::vector<double> start(k, other);
         start[j] = first + (i + 0.5) * width;
         tryStart(start, kSteps);
       }
@@ -105,6 +106,10 @@ std::vector<double> search(const Points& points, const TypedModel& typed,
   const Model& model = typed.model;
   const std::vector<size_t>& linear = typed.linear;
   const size_t k = typed.coefficients;
+  std::vector<size_t> searched;
+  for (size_t j = 0; j < k; ++j)
+    if (std::ranges::find(linear, j) == linear.end()) searched.push_back(j);
+  if (searched.empty()) return given;  // any start leads to the minimum
   LeastSquares fitter(points);
   std::vector<double> best = given;
   double bestError = INFINITY, bestUnrest = INFINITY;
@@ -130,9 +135,9 @@ std::vector<double> search(const Points& points, const TypedModel& typed,
     for (size_t i = 0; i < linear.size(); ++i) start[linear[i]] = solved[i];
     if (getsBetter(model, maxSteps, start)) best = start;
   };
-  forEachWaveStart(k, points, typed.fullTurn, tryStart);
-  forEachPlaceStart(typed, points, tryStart);
-  forEachStart(given, points, tryStart);
+  forEachWaveStart(k, searched, points, typed.fullTurn, tryStart);
+  forEachPlaceStart(k, searched, points, tryStart);
+  forEachStart(given, searched, points, tryStart);
   if (k < 2 || !(bestError > 0.001)) return best;
   for (size_t j = 0; j < k; ++j) {
     std::vector<double> alone{best[j]};
@@ -144,15 +149,17 @@ std::vector<double> search(const Points& points, const TypedModel& typed,
 
 }  // namespace
 
-void forEachStart(const std::vector<double>& given, const Points& points,
+void forEachStart(const std::vector<double>& given, const std::vector<size_t>& searched,
+                  const Points& points,
                   const std::function<void(std::vector<double>& start, int maxSteps)>& tryStart) {
   const size_t k = given.size();
-  std::vector<double> start(k);
   // All combinations of signs, or only both extremes where they would be too many.
-  constexpr size_t kMaxFree = 12;
-  const size_t all = (size_t{1} << k) - 1;
-  for (size_t flips = 0; flips <= all; flips += k <= kMaxFree ? 1 : all) {
-    for (size_t j = 0; j < k; ++j) start[j] = flips >> j & 1 ? -given[j] : given[j];
+  constexpr size_t kMaxFree = 8;
+  const size_t all = (size_t{1} << searched.size()) - 1;
+  for (size_t flips = 0; flips <= all; flips += searched.size() <= kMaxFree ? 1 : all) {
+    std::vector<double> start = given;
+    for (size_t i = 0; i < searched.size(); ++i)
+      if (flips >> i & 1) start[searched[i]] *= -1;
     tryStart(start, flips == 0 ? 25 : kSteps);
   }
 
@@ -176,6 +183,7 @@ void forEachStart(const std::vector<double>& given, const Points& points,
   };
   for (const auto& [range, count] : families) {
     for (size_t v = 0; v < count; ++v) {
+      std::vector<double> start(k);
       // Spreads the vectors over 17 values from -range to range.
       for (size_t j = 0; j < k; ++j)
         start[j] = range * (static_cast<double>((7 * v + 19 * j) % 17) / 8 - 1);

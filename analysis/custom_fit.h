@@ -24,9 +24,10 @@ struct TypedModel {
 CurveFit custom_fit_fit(PointsView points, std::span<const double> w, const double* guesses,
                         const TypedModel& typed);
 
-// Calls `tryStart` with every start vector of the search and its number of steps, one at a time:
-// there can be thousands. `given` is the first.
-void forEachStart(const std::vector<double>& given, const Points& points,
+// Calls `tryStart` with start vectors and their numbers of steps, one at a time: there can be
+// thousands. `given` is the first. `searched` are the coefficients that matter.
+void forEachStart(const std::vector<double>& given, const std::vector<size_t>& searched,
+                  const Points& points,
                   const std::function<void(std::vector<double>& start, int maxSteps)>& tryStart);
 
 }  // namespace qoranalysis

@@ -46,7 +46,7 @@ LineFit lineThroughTwo(const double* x, const double* y, size_t first, size_t se
   fit.intercept = y[second] - fit.slope * x[second];
   fit.minY = fit.slope * fit.minX + fit.intercept;
   fit.maxY = fit.slope * fit.maxX + fit.intercept;
-  fit.correlation = 1;
+  fit.correlation = fit.slope > 0 ? 1 : fit.slope < 0 ? -1 : 0;
   return fit;
 }
 

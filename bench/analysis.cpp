@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <numeric>
 #include <random>
 #include <string>
 #include <vector>
@@ -247,6 +248,8 @@ void CompareBuiltIn(const Case& model, Values x, Values y) {
 void CompareTyped(const Case& model, const char* equation, Values x, Values y) {
   const auto parsed = QORAnalysis_parseEquation(equation, "x", false);
   const qoranalysis::Points all{x, y, {}}, some = qoranalysis::sample(all);
+  std::vector<size_t> coefficients(model.truth.size());
+  std::iota(coefficients.begin(), coefficients.end(), size_t{0});
   CompareWithFloor(
       equation, static_cast<double>(x.size()),
       [&] {
@@ -254,7 +257,7 @@ void CompareTyped(const Case& model, const char* equation, Values x, Values y) {
       },
       [&] {
         BareSearch search(model, some.x, some.y);
-        qoranalysis::forEachStart(Values(model.truth.size(), 1.0), some,
+        qoranalysis::forEachStart(Values(model.truth.size(), 1.0), coefficients, some,
                                   [&](Values& start, int steps) { search.Try(start, steps); });
         BareSearch(model, x, y).Try(search.Best(), 50);
       },

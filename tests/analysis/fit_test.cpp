@@ -69,6 +69,8 @@ TEST(LinearFit, TakesFewPoints) {
   EXPECT_EQ(two.coefficients[0], 2);
   EXPECT_EQ(two.minX, 2);
   EXPECT_EQ(two.maxX, 1);
+  EXPECT_EQ(two.correlation, 1);
+  EXPECT_EQ(fit(QORANALYSIS_FIT_LINEAR, {1, 2}, {5, 3}).correlation, -1);
   EXPECT_EQ(fit(QORANALYSIS_FIT_LINEAR, {1, 1}, {5, 3}).status, 1);
   EXPECT_EQ(fit(QORANALYSIS_FIT_LINEAR, {1, 2}, {5, kNaN}).status, 1);
   const auto vertical = fit(QORANALYSIS_FIT_LINEAR, {1, 1, 1}, {5, 3, 4});
