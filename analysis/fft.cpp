@@ -6,6 +6,8 @@
 #include <bit>
 #include <cmath>
 #include <exception>
+#include <numeric>
+#include <vector>
 
 #include "analysis/numeric.h"
 
@@ -38,13 +40,23 @@ class CosineSequence {
   double mSine = 0;
 };
 
-// The first distance between neighbours that is one; 0 when there is none.
+// The distance between neighbours; 0 when there is none. Times that were rounded, such as 0.03,
+// 0.07 and 0.1, have it only on average. Gaps don't count.
 double sampleSpacing(const double* x, size_t n) {
+  std::vector<double> steps;
   for (size_t i = 1; i < n; ++i) {
-    const double delta = x[i] - x[i - 1];
-    if (delta != 0 && !std::isnan(delta)) return delta;
+    const double step = x[i] - x[i - 1];
+    if (step != 0 && std::isfinite(step)) steps.push_back(step);
   }
-  return 0;
+  if (steps.empty()) return 0;
+  const double first = steps[0];
+  const auto middle = steps.begin() + static_cast<std::ptrdiff_t>(steps.size() / 2);
+  std::ranges::nth_element(steps, middle);
+  const double longest = 2.5 * std::fabs(*middle);
+  std::erase_if(steps, [longest](double step) { return std::fabs(step) > longest; });
+  const double mean = std::reduce(steps.begin(), steps.end()) / static_cast<double>(steps.size());
+  // But for rounding, even steps are all like the first.
+  return std::fabs(mean - first) > 1e-6 * std::fabs(first) ? mean : first;
 }
 
 QORAnalysis_FFTResult transform(const QORAnalysis_FFTInput& input) {

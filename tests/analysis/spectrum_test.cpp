@@ -46,6 +46,18 @@ TEST(Spectrum, FindsTheFrequencyOfASine) {
   EXPECT_EQ(y, amplitudes);
 }
 
+TEST(Spectrum, TakesRoundedTimesAsEven) {
+  // A video's 30 frames a second, to two decimals and with a second missing.
+  Values x, y;
+  for (int i = 0; i < 600; ++i) {
+    if (i / 30 == 15) continue;
+    x.push_back(std::round(i / 30.0 * 100) / 100);
+    y.push_back(std::sin(i));
+  }
+  const auto input = QORAnalysis_initFFTInput(x.data(), y.data(), x.size(), nullptr, nullptr);
+  EXPECT_NEAR(QORAnalysis_fft(&input, false).binWidth, 30.0 / 1024, 1e-4);
+}
+
 TEST(Spectrum, NeedsASpacing) {
   Values x{1, 1, 1}, y{1, 2, 3};
   const auto statusOf = [&](size_t n) {
