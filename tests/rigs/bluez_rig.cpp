@@ -1,6 +1,7 @@
 // Plays BlueZ on a private bus, as awkwardly as the real one over real hardware: a peripheral is
 // heard once in each discovery, and connects only outside one; services come after the connection;
-// a second write is refused while one runs; a read's value comes twice; ending a link takes time.
+// a second write is refused while one runs; a read's value comes twice; the first notification
+// comes along with another change; ending a link takes time.
 //
 //   reset                  the daemon runs, its adapter is powered, and nobody is in reach
 //   daemon 0|1             ends or starts it
@@ -100,6 +101,7 @@ struct Peripheral {
   Message pendingConnect = nullptr;
   bool isLinked = false;
   bool isNotifying = false;
+  bool hasNotified = false;
   bool isWriting = false;
 };
 
@@ -237,9 +239,11 @@ class Daemon {
     After(100, [=, this] { Chatter(number); });
   }
 
-  void Notify(const Peripheral& peripheral, const Bytes& value) {
-    if (peripheral.isNotifying)
-      Change(peripheral.path + kFromDevice, kCharacteristic, {{"Value", Data(value)}});
+  void Notify(Peripheral& peripheral, const Bytes& value) {
+    if (!peripheral.isNotifying) return;
+    Properties changed = {{"Value", Data(value)}};
+    if (!std::exchange(peripheral.hasNotified, true)) changed["Notifying"] = Plain("b", 1);
+    Change(peripheral.path + kFromDevice, kCharacteristic, changed);
   }
 
   static int OnMessage(sd_bus_message* message, void* daemon, sd_bus_error*) {
@@ -281,6 +285,7 @@ class Daemon {
     }
     if (!path.ends_with(kFromDevice)) return Refuse(call, "org.bluez.Error.NotSupported");
     peripheral.isNotifying = member == "StartNotify";
+    peripheral.hasNotified = false;
     Reply(call);
   }
 

@@ -94,7 +94,15 @@ void BluezSession::OnSignal(BusMessage& signal) {
   const std::string subject = signal.ReadString();
   if (member == "PropertiesChanged") {
     // Properties that became void keep their last value: RSSI does with the end of each discovery.
-    Update(signal.Path(), subject, signal.ReadProperties());
+    BusProperties changed = signal.ReadProperties();
+    if (subject == kCharacteristic) {
+      // Other changes may come along with it.
+      if (auto value = changed.extract("Value"); !value.empty()) {
+        if (auto* bytes = std::get_if<std::vector<uint8_t>>(&value.mapped()))
+          OnValue(signal.Path(), std::move(*bytes));
+      }
+    }
+    if (!changed.empty()) Update(signal.Path(), subject, std::move(changed));
   } else if (member == "InterfacesAdded") {
     for (auto& [interface, properties] : signal.ReadInterfaces()) {
       mObjects[subject][interface].clear();
@@ -107,11 +115,6 @@ void BluezSession::OnSignal(BusMessage& signal) {
 
 void BluezSession::Update(std::string_view path, std::string_view interface,
                           BusProperties changed) {
-  if (interface == kCharacteristic && changed.size() == 1 && changed.contains("Value")) {
-    if (auto* bytes = std::get_if<std::vector<uint8_t>>(&changed.begin()->second))
-      OnValue(path, std::move(*bytes));
-    return;
-  }
   const auto object = mObjects.find(path);
   if (object == mObjects.end()) return;
   const auto known = object->second.find(interface);
