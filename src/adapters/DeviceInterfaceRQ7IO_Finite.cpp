@@ -71,15 +71,18 @@ std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams requ
 }  // namespace
 
 bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
+  const bool isLoggingEnabled = FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature);
   // Anything may have happened since an earlier connection, and every status can follow this one.
-  device.EndFiniteCollection();
+  // Without logging nobody can retrieve a run that was cut short: the next run clears it first.
+  if (isLoggingEnabled || device.GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING)
+    device.EndFiniteCollection();
   RQ7IOFiniteStatus status;
   if (!device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, {}, BytesOf(status))) return true;
   device.CacheFiniteStatus(status);
   if (status.measurements != 0) {
     TraceLog("\n\nDEVICE HAS %d LOGGED MEASUREMENTS!!!!\n\n", status.measurements.Get());
   }
-  if (!FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature)) return true;
+  if (!isLoggingEnabled) return true;
 
   if (status.state == RQ7IOFiniteStatus::kCollectingRemotely) {
     TraceLog("RQ7IO Connect -- device is currently collecting remote data. We will wait a minute.");

@@ -284,7 +284,9 @@ TEST_F(NewerDriver, AFiniteRunIsFetchedWhenCompleteOrClearedForTheNext) {
   };
   ASSERT_TRUE(startFiniteRun());
   EXPECT_THAT(Measure(0, NewerDevice::Floats(0, {1})), IsEmpty());
+  ASSERT_TRUE(Connect());
   ASSERT_TRUE(device->PrepareInterfaceForCollection() && device->StartInterfaceCollection());
+  EXPECT_EQ(firmware->PayloadsOf(0x37).size(), 1u) << "also after a new connection";
   EXPECT_THAT(Measure(0, NewerDevice::Floats(0, {2})), ElementsAre(Pair(0, 2)));
 
   ASSERT_TRUE(startFiniteRun());
