@@ -64,6 +64,7 @@ bool DeviceSoft2::StartCollecting() {
   mStartTime = Clock::Seconds();
   if (!GetCollectionParams().remoteLogging) return true;
   if (GetOfflineLoggingStatus() != OfflineLoggingStatus::READY) return false;
+  SetOfflineStartTime(static_cast<uint64_t>(Clock::SecondsSinceEpoch() * 1000));
   for (Soft2Channel* channel : Channels()) channel->StartLogging();
   return MoveTo(OfflineLoggingStatus::WAITING);
 }

@@ -273,6 +273,7 @@ TEST_F(Configurable, APreparedDeviceLogsInsteadOfMeasuringLive) {
   const auto device = AddCounter();
   StartLogging(*device, 1);
   EXPECT_EQ(Status(*device, "offlineStatus").AsString(), "waiting");
+  EXPECT_EQ(device->GetOfflineStartTime(), 1000 * Clock::SecondsSinceEpoch());  // its run's name
   Clock::Advance(2.5);
   EXPECT_THAT(Times(*device), IsEmpty());
   SetFunction(*device, "const");
