@@ -67,8 +67,8 @@ void drop_indentation(xmlNodePtr root) {
 
 // ---- Ids ----
 
-// The elements that hold ids: an object's own, and those of others. A fit, an annotation or an
-// error bar may outlive the column that it names, and would turn to a new one that got the same id.
+// The elements that hold ids: an object's own, and those of others. A fit, a sensor or an error
+// bar may outlive the column that it names, and would turn to a new one that got the same id.
 constexpr Tag kIds[] = {Tag::ID,
                         Tag::ColumnGroupID,
                         Tag::BaseColumnId,
@@ -83,6 +83,8 @@ constexpr Tag kIds[] = {Tag::ID,
                         Tag::GraphId,
                         Tag::GraphPlotBaseColumnID,
                         Tag::HistogramInfoColumnBindings,
+                        Tag::MBLChannelMatch0,
+                        Tag::MBLSensorSourceID,
                         Tag::MeterColumnID,
                         Tag::MovieId,
                         Tag::TraceColumnId,

@@ -114,6 +114,7 @@ TEST(Open, GivesNoIdAgainThatIsStillNamed) {
       {"<HistogramInfoColumnBindings>123 127 125</HistogramInfoColumnBindings>", 128},
       {"<DataMarks><DataMark><DatasetId>130</DatasetId></DataMark></DataMarks>", 131},
       {"<PageMovie><VAMovieDataSetID>140</VAMovieDataSetID></PageMovie>", 141},
+      {"<MBLChannelMatch0>140</MBLChannelMatch0>", 141},
       {"<ErrorBarColumnId>4294967295</ErrorBarColumnId>", 111},
       {"<ErrorBarColumnId>2147483647</ErrorBarColumnId>", 111},
   };
