@@ -1,5 +1,6 @@
 // Devices as the sources of the document, and the channels that the document wants of them.
 
+#include <algorithm>
 #include <set>
 #include <string>
 
@@ -59,15 +60,17 @@ uint32_t AddSource(uint32_t documentId, const Device& device) {
   return qor_udm_source_add(documentId, &source);
 }
 
-// The numbers of the channels that the document has in use on a source.
+// The numbers of the channels on a source whose sensors have a column in the document.
 std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
   std::set<int> channels;
   UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> sensor;
+  UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
   const uint32_t count = qor_udm_sensor_count(documentId);
   for (uint32_t n = 0; n < count; ++n) {
     const uint32_t id = qor_udm_sensor_get_nth(documentId, n);
     if (!qor_udm_sensor_get_info(documentId, id, sensor.Clear()) || sensor->source_id != sourceId ||
-        sensor->offline)
+        sensor->offline ||
+        !qor_udm_datacolumn_get_info(documentId, sensor->column_id, column.Clear()))
       continue;
     const int channel = static_cast<int>(sensor->channel);
     Log("%s, %d: active channel %d, selectedWavelength %f", "SetupDeviceChannelsFromUDM", __LINE__,
@@ -75,6 +78,30 @@ std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
     channels.insert(channel);
   }
   return channels;
+}
+
+// A source of such a device that none of the present ones has, or 0. Files may have several from
+// one device: the one with the most channels in use is the one that it was used with.
+uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
+                        const std::vector<uint32_t>& taken) {
+  const QorUdmSourceType kind = SourceTypeOf(device);
+  const std::string name = IsNamedByOrderCode(kind) ? device.GetOrderCode() : "";
+  uint32_t best = 0;
+  size_t mostChannels = 0;
+  UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
+  const uint32_t count = qor_udm_source_count(documentId);
+  for (uint32_t n = 0; n < count; ++n) {
+    const uint32_t id = qor_udm_source_get_nth(documentId, n);
+    if (std::ranges::count(taken, id) > 0 ||
+        !qor_udm_source_get_info(documentId, id, source.Clear()) || UdmText(source->name) != name ||
+        (name.empty() && source->type != kind))
+      continue;
+    const size_t channels = ChannelsInUse(documentId, id).size();
+    if (best != 0 && channels <= mostChannels) continue;
+    best = id;
+    mostChannels = channels;
+  }
+  return best;
 }
 
 // Switches the channels as `isWanted` says of each. The client hears of the device once.
@@ -94,11 +121,12 @@ void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& 
 
 }  // namespace
 
-// The source that the document has for such a device; 0 when it expects none. Two devices of one
-// kind get a source each, if the document has two.
+// The source that the document has for such a device; 0 when it has none. Two devices of one kind
+// get a source each, as far as there are any, and one that was unplugged goes on with its own.
 uint32_t DeviceControl::ClaimSource(const Device& device) const {
   std::vector<uint32_t> taken;
   for (const KnownDevice& known : mDevices) taken.push_back(known.sourceId);
+  if (const uint32_t left = FindSourceLeft(mExperiment.GetId(), device, taken)) return left;
   const Udm& udm = mExperiment.GetUdm();
   const QorUdmSourceType kind = SourceTypeOf(device);
   const bool isSpectrometer = IsXJ() || kind == kQorUdmSourceOceanOptics;

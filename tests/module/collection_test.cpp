@@ -615,6 +615,20 @@ TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
   EXPECT_EQ(session.Values("X-axis acceleration"), firstRun);
 }
 
+TEST_F(Collection, GoesOnWithTheChannelsOfADeviceThatIsPluggedInAgain) {
+  const auto device = session.AddSimulated("HXL-FOR");
+  session.Forget();
+  session.Call("enable-device-channel",
+               Json(R"({"deviceId": $, "channelId": 4, "enable": true})", device.id));
+  session.WaitFor("sensor-ready");
+  session.SetTimes(0.25, 1);
+  session.Collect();
+  Remove(device);
+  session.AddSimulated("HXL-FOR", 2);
+  // The document knows of one device, or it would ask for two when it is reopened.
+  EXPECT_EQ(pp::VarArray(session.Call("get-hxl-device-sources")).GetLength(), 1u);
+}
+
 TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
   session.AddSimulated("HXL-MD");
   const auto twin = session.AddSimulated("HXL-MD");
