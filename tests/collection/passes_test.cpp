@@ -452,6 +452,20 @@ TEST_F(Passes, ADropTakesTheOldestPartnerNearItOrComesWithoutAfterAHundredSample
   EXPECT_THAT(Collect(run, params), ElementsAre("drop: 13 ph@none", "drop: 14 ph@14"));
 }
 
+TEST_F(Passes, DropsWaitForASilentPartnerTogether) {
+  const auto drops = Add("drop", SensorDataMode::kDrop), silent = Add("ph");
+  const DropCountingParams params;
+  DropCountingRun run;
+  for (const double time : {0, 4, 8}) {
+    MeasureAt(drops, {time});
+    EXPECT_THAT(Collect(run, params), IsEmpty());
+    Clock::Advance(4);
+  }
+  EXPECT_THAT(Collect(run, params), ElementsAre("drop: 0 ph@none"));
+  Clock::Advance(2.1);
+  EXPECT_THAT(Collect(run, params), ElementsAre("drop: 4 ph@none"));
+}
+
 TEST_F(Passes, GateEventsCountFromTheEarliestAndTakeTheNewestPartner) {
   const auto a = Add("a", SensorDataMode::kGate), b = Add("b", SensorDataMode::kGate);
   const auto force = Add("force");

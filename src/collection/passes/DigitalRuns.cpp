@@ -91,8 +91,12 @@ bool DropCountingRun::IsWaiting() const {
 bool DropCountingRun::TakeDrop(Sensor& counter, double delta) {
   Measurements taken;
   if (counter.GetBuffer().Read(taken, 1, true, true) == 0) return false;
-  mDrop = {taken.front(), Clock::Seconds() + std::trunc(kPatience * delta), {}};
-  Log("Got a new Drop to look for %f (Delta: %f)", taken.front()->time, delta);
+  const double time = taken.front()->time;
+  // It has waited since it fell, also for the drops before it: a silent partner would otherwise
+  // hold the table up ever longer.
+  mStart = std::min(mStart, Clock::Seconds() - time);
+  mDrop = {taken.front(), mStart + time + std::trunc(kPatience * delta), {}};
+  Log("Got a new Drop to look for %f (Delta: %f)", time, delta);
   return true;
 }
 

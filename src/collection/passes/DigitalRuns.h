@@ -38,8 +38,11 @@ class DropCountingRun {
   bool FindPartners(const SensorList& partners, double delta);
 
   std::shared_ptr<Sensor> mCounter;
-  std::optional<Drop> mDrop;                              // the one that waits
-  double mEnd = std::numeric_limits<double>::infinity();  // of all waiting, by Clock::Seconds
+  std::optional<Drop> mDrop;  // the one that waits
+
+  // By Clock::Seconds: where the drops' times count from, and the end of all waiting.
+  double mStart = std::numeric_limits<double>::infinity();
+  double mEnd = std::numeric_limits<double>::infinity();
 };
 
 // The gates' events are delivered at once, with times that count from the first of them.
