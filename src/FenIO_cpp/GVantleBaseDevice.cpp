@@ -42,11 +42,14 @@ void Append(Response& response, Parameters data) {
   response.isCut |= count < data.size();
 }
 
-// Until an attempt succeeds. Each has its share of the time that is left.
+constexpr double kEvenShare = 1.0 / kAttempts;
+
+// Until an attempt succeeds. The first has its share of the time, the others have the rest.
 template <class Ask>
-int AskAgain(TimeLimit limit, Ask ask) {
+int AskAgain(TimeLimit limit, Ask ask, double firstShare = kEvenShare) {
   for (int left = kAttempts; left > 0 && !limit.IsCutShort(); --left) {
-    if (ask(limit.Renewed(limit.MillisecondsLeft() / left)) == 0) return 0;
+    const double share = left == kAttempts ? firstShare : 1.0 / left;
+    if (ask(limit.Renewed(static_cast<int>(limit.MillisecondsLeft() * share))) == 0) return 0;
   }
   return -1;
 }
@@ -171,14 +174,16 @@ int GVantleBaseDevice::SendCmdAndGetResponse(uint8_t command, Parameters paramet
 
 int GVantleBaseDevice::SendAndCheck(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit) {
+  const bool isStart = command == VANTLE_CMD_ID_START_MEASUREMENTS;
   bool wasSent = false;
-  const int result = AskAgain(limit, [&](TimeLimit share) {
-    // A start that was carried out, although its answer is lost, begins once more.
-    if (wasSent && command == VANTLE_CMD_ID_START_MEASUREMENTS) ClearMeasurements();
+  const auto ask = [&](TimeLimit share) {
+    if (wasSent && isStart) EndUnansweredStart(share);
     if (SendCmd(command, parameters) != 0) return -1;
     wasSent = true;
     return GetNextResponse(response, share, command);
-  });
+  };
+  // A second start would begin the run again in its middle, so a slow device is given time.
+  const int result = AskAgain(limit, ask, isStart ? 0.75 : kEvenShare);
   if (!wasSent) return -1;
   if (result != 0) {
     mCommunicationFailed = true;
@@ -194,6 +199,15 @@ int GVantleBaseDevice::SendAndCheck(uint8_t command, Parameters parameters, Resp
   }
   if (command == VANTLE_CMD_ID_START_MEASUREMENTS) mMeasurementsRunning = true;
   return 0;
+}
+
+// It may have been carried out, and only its answer is lost.
+void GVantleBaseDevice::EndUnansweredStart(TimeLimit limit) {
+  Response none;
+  if (SendCmd(VANTLE_CMD_ID_STOP_MEASUREMENTS, {}) == 0)
+    GetNextResponse(none, limit, VANTLE_CMD_ID_STOP_MEASUREMENTS);
+  mStatus.lastCommandStatus = 0;  // one that doesn't measure may refuse it
+  ClearMeasurements();
 }
 
 void GVantleBaseDevice::Recover() {

@@ -104,17 +104,22 @@ TEST_F(Commands, AnAnswerToTheSameCommandThatComesTooLateIsDropped) {
   EXPECT_EQ(answer, Hex("28 00 00 00"));
 }
 
-TEST_F(Commands, AStartThatIsRepeatedDropsWhatTheFirstOneMeasured) {
+TEST_F(Commands, AStartIsRepeatedOnlyBehindAStop) {
   device->MeasureAfterStart({"01 00 07 00"});
-  device->Ignore(0x18, 1);
-  device->Observe([&](const Bytes&, bool isAnswered) {
-    if (isAnswered) return;
-    Arrive({"01 00 05 00"});
-    qor::Clock::Advance(kShare);
-  });
-  EXPECT_EQ(Exchange("18"), 0);
-  ASSERT_TRUE(socket->WaitUntilDrained());
-  EXPECT_THAT(Read(), ElementsAre(7));
+  for (const bool isSlow : {true, false}) {
+    device->Ignore(0x18, 1);
+    device->Observe([&](const Bytes&, bool isAnswered) {
+      if (isAnswered) return;
+      qor::Clock::Advance(isSlow ? 1.4 : 1.6);
+      if (isSlow) Arrive({"59 18"});
+      Arrive({"01 00 05 00"});
+    });
+    EXPECT_EQ(Exchange("18"), 0);
+    ASSERT_TRUE(socket->WaitUntilDrained());
+    EXPECT_THAT(Read(), ElementsAre(isSlow ? 5 : 7));
+    EXPECT_EQ(device->TakeCommands(), isSlow ? std::vector<std::string>{"18"}
+                                             : std::vector<std::string>({"18", "19", "18"}));
+  }
 }
 
 TEST_F(Commands, SendingAndCollectingAreAlsoSeparateSteps) {
