@@ -2,7 +2,6 @@
 #include <array>
 #include <cmath>
 #include <cstring>
-#include <exception>
 #include <string>
 #include <string_view>
 
@@ -171,7 +170,7 @@ QORAnalysis_FitResult QORAnalysis_fit(const QORAnalysis_FitInput* input, bool) {
       fitLine(*input, result);
     else
       fitCurve(*input, result);
-  } catch (const std::exception&) {
+  } catch (...) {  // the numeric library's errors are no std::exception
     result.status = QORANALYSIS_ERR_EXCEPTION;
   }
   return result;

@@ -25,9 +25,11 @@ std::vector<double> mapped(std::span<const double> values, Function function) {
   return result;
 }
 
-// Values that aren't finite, such as logarithms of negative numbers, take no part.
-LineFit lineThrough(std::span<const double> x, std::span<const double> y) {
-  return linear_fit(x.data(), y.data(), nullptr, x.size());
+// With the weights of the points. Values that aren't finite, such as logarithms of negative
+// numbers, take no part.
+LineFit lineThrough(const std::vector<double>& x, const std::vector<double>& y,
+                    const Points& points) {
+  return linear_fit(x.data(), y.data(), points.w.empty() ? nullptr : points.w.data(), x.size());
 }
 
 double logOf(double value) {
@@ -64,7 +66,7 @@ template <class Curve>
 std::optional<Scaled<Curve>> closest(const Points& points, const std::vector<Curve>& curves) {
   std::optional<Scaled<Curve>> best;
   for (const Curve& curve : curves) {
-    const LineFit line = lineThrough(mapped(points.x, curve), points.y);
+    const LineFit line = lineThrough(mapped(points.x, curve), points.y, points);
     if (line.status != 0 || line.slope == 0 || (best && !(line.rmse < best->error))) continue;
     best = {curve, line.slope, line.intercept, line.rmse};
   }
@@ -101,7 +103,8 @@ std::vector<Bell> bellsOver(std::span<const double> x) {
 StartVectors log_xtra(const Points& points, double unit) {
   StartVectors found;
   for (const double sign : {1.0, -1.0}) {
-    const LineFit line = lineThrough(mapped(points.x, sign > 0 ? logOf : logOfNegative), points.y);
+    const LineFit line =
+        lineThrough(mapped(points.x, sign > 0 ? logOf : logOfNegative), points.y, points);
     if (line.status != 0) continue;
     found.push_back({line.slope * unit, sign * std::exp(line.intercept / line.slope)});
   }
@@ -151,11 +154,22 @@ Points sample(const Points& all) {
 Wave strongestWave(const Points& points) {
   const auto [first, last] = std::ranges::minmax(points.x);
   const auto [low, high] = std::ranges::minmax(points.y);
-  const double count = static_cast<double>(points.x.size());
+  // In place of the number of points, the sum of their weights. The largest is 1.
+  double heaviest = 0;
+  for (const double w : points.w) heaviest = std::max(heaviest, std::fabs(w));
+  const auto weight = [&](size_t i) {
+    const double share = points.w.empty() ? 1 : points.w[i] / heaviest;
+    return share * share;
+  };
+  double count = 0, sum = 0;
+  for (size_t i = 0; i < points.x.size(); ++i) {
+    count += weight(i);
+    sum += weight(i) * points.y[i];
+  }
   const size_t places = countPlaces(points.x);
   const size_t length = 4 * std::bit_ceil(places);
   const double step = (last - first) / static_cast<double>(places - 1);
-  const double mean = std::reduce(points.y.begin(), points.y.end()) / count, height = high - low;
+  const double mean = sum / count, height = high - low;
   Wave best{0, 0, 0, mean};
   if (!std::isnormal(step) || !std::isnormal(height)) return best;
 
@@ -166,7 +180,7 @@ Wave strongestWave(const Points& points) {
   std::fill_n(bins, length, alglib::complex(0, 0));
   for (size_t i = 0; i < points.x.size(); ++i)
     bins[std::lround((points.x[i] - first) / step)] +=
-        alglib::complex((points.y[i] - mean) / height, 1);
+        alglib::complex(weight(i) * (points.y[i] - mean) / height, weight(i));
   alglib::fftc1d(spectrum);
 
   double bestGain = 0;
@@ -196,9 +210,9 @@ Wave strongestWave(const Points& points) {
 }
 
 StartVectors power_xtra(const Points& points) {
-  const LineFit line =
-      lineThrough(mapped(points.x, logOf),
-                  mapped(points.y, [](double value) { return std::log(std::fabs(value)); }));
+  const LineFit line = lineThrough(
+      mapped(points.x, logOf),
+      mapped(points.y, [](double value) { return std::log(std::fabs(value)); }), points);
   if (line.status != 0) return {};
   const auto negative =
       std::count_if(points.y.begin(), points.y.end(), [](double value) { return value < 0; });
