@@ -59,22 +59,35 @@ double sampleSpacing(const double* x, size_t n) {
   return std::fabs(mean - first) > 1e-6 * std::fabs(first) ? mean : first;
 }
 
+// Moves points that aren't numbers, such as empty cells, behind the others, and counts those.
+size_t usableFirst(double* x, double* y, size_t n) {
+  size_t count = 0;
+  for (size_t i = 0; i < n; ++i) {
+    if (!isUsablePoint(x, y, nullptr, i)) continue;
+    std::swap(x[i], x[count]);
+    std::swap(y[i], y[count]);
+    ++count;
+  }
+  return count;
+}
+
 QORAnalysis_FFTResult transform(const QORAnalysis_FFTInput& input) {
   if (!input.isSorted) sort_QORPoints(input.x, input.y, input.n);
-  const double spacing = sampleSpacing(input.x, input.n);
+  const size_t n = usableFirst(input.x, input.y, input.n);
+  const double spacing = sampleSpacing(input.x, n);
   if (spacing == 0) return {QORANALYSIS_ERR_DELTA_ZERO, 0, 0, 0};
 
   alglib::real_1d_array samples;
-  if (const int status = fft_pad_data(input.y, input.n, samples)) return {status, 0, 0, 0};
+  if (const int status = fft_pad_data(input.y, n, samples)) return {status, 0, 0, 0};
   const auto length = static_cast<size_t>(samples.length());
   double* data = samples.getcontent();
-  if (input.removeLinearTrend) fft_low_pass_filter(input.x, data, input.n);
-  fft_apply_window(data, input.n, input.window);
+  if (input.removeLinearTrend) fft_low_pass_filter(input.x, data, n);
+  fft_apply_window(data, n, input.window);
 
   alglib::complex_1d_array spectrum;
   alglib::fftr1d(samples, static_cast<alglib::ae_int_t>(length), spectrum);
 
-  const size_t count = std::min(length / 2, input.n);
+  const size_t count = std::min(length / 2, n);
   const double binWidth = 1 / (std::fabs(spacing) * static_cast<double>(length));
   const bool wantsSpectrum = input.frequencies && input.amplitudes;
   const double scale = 4 / static_cast<double>(length);

@@ -58,6 +58,20 @@ TEST(Spectrum, TakesRoundedTimesAsEven) {
   EXPECT_NEAR(QORAnalysis_fft(&input, false).binWidth, 30.0 / 1024, 1e-4);
 }
 
+TEST(Spectrum, PassesOverEmptyCells) {
+  Values x, y;
+  for (int i = 0; i < 1000; ++i) {
+    x.push_back(i * 0.01);
+    y.push_back(std::sin(2 * std::numbers::pi * 5 * x.back()));
+  }
+  y[500] = y[999] = x[20] = std::numeric_limits<double>::quiet_NaN();
+  const auto input = QORAnalysis_initFFTInput(x.data(), y.data(), 1000, x.data(), y.data());
+  const auto spectrum = QORAnalysis_fft(&input, false);
+  EXPECT_EQ(spectrum.status, 0);
+  EXPECT_EQ(spectrum.count, 997u);
+  EXPECT_NEAR(spectrum.peakFrequency, 5, 0.03);
+}
+
 TEST(Spectrum, NeedsASpacing) {
   Values x{1, 1, 1}, y{1, 2, 3};
   const auto statusOf = [&](size_t n) {
