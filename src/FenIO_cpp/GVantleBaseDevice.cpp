@@ -42,13 +42,13 @@ void Append(Response& response, Parameters data) {
   response.isCut |= count < data.size();
 }
 
-constexpr double kEvenShare = 1.0 / kAttempts;
-
-// Until an attempt succeeds. The first has its share of the time, the others have the rest.
+// Until an attempt succeeds. The first has most of the time: a device that is merely slow works off
+// every repetition too, and keeps all that follows waiting.
 template <class Ask>
-int AskAgain(TimeLimit limit, Ask ask, double firstShare = kEvenShare) {
+int AskAgain(TimeLimit limit, Ask ask) {
+  constexpr double kFirstShare = 0.75;
   for (int left = kAttempts; left > 0 && !limit.IsCutShort(); --left) {
-    const double share = left == kAttempts ? firstShare : 1.0 / left;
+    const double share = left == kAttempts ? kFirstShare : 1.0 / left;
     if (ask(limit.Renewed(static_cast<int>(limit.MillisecondsLeft() * share))) == 0) return 0;
   }
   return -1;
@@ -174,16 +174,14 @@ int GVantleBaseDevice::SendCmdAndGetResponse(uint8_t command, Parameters paramet
 
 int GVantleBaseDevice::SendAndCheck(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit) {
-  const bool isStart = command == VANTLE_CMD_ID_START_MEASUREMENTS;
   bool wasSent = false;
   const auto ask = [&](TimeLimit share) {
-    if (wasSent && isStart) EndUnansweredStart(share);
+    if (wasSent && command == VANTLE_CMD_ID_START_MEASUREMENTS) EndUnansweredStart(share);
     if (SendCmd(command, parameters) != 0) return -1;
     wasSent = true;
     return GetNextResponse(response, share, command);
   };
-  // A second start would begin the run again in its middle, so a slow device is given time.
-  const int result = AskAgain(limit, ask, isStart ? 0.75 : kEvenShare);
+  const int result = AskAgain(limit, ask);
   if (!wasSent) return -1;
   if (result != 0) {
     mCommunicationFailed = true;

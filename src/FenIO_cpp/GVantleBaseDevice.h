@@ -87,9 +87,9 @@ class GVantleBaseDevice : public GDeviceIO {
   int GetNextResponse(Response& response, TimeLimit limit,
                       std::optional<uint8_t> command = std::nullopt);
 
-  // One whole exchange. An unanswered command is sent again, twice at most within the limit; a
-  // start only when most of it has passed, and behind a stop. A refusal is a failure. When a memory
-  // command stays unanswered, the device is initialised again and measures on if it did.
+  // One whole exchange. An unanswered command is sent again, twice at most, when most of the time
+  // has passed; a start behind a stop. A refusal is a failure. When a memory command stays
+  // unanswered, the device is initialised again and measures on if it did.
   virtual int SendCmdAndGetResponse(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit);
 

@@ -1,3 +1,4 @@
+#include <deque>
 #include <random>
 
 #include "tests/fenio/Bench.h"
@@ -7,8 +8,6 @@ namespace {
 
 class Commands : public Bench {
  protected:
-  static constexpr double kShare = 0.7;  // more than the first of three attempts waits
-
   void SetUp() override { PlugAndOpen(OlderDevice::Interface(40)); }
 
   // The last command and its status, then the last refused one and its status.
@@ -64,9 +63,11 @@ TEST_F(Commands, ACommandWithoutASoundAnswerIsSentAgainWithinItsTime) {
     SCOPED_TRACE(packets.empty() ? "lost" : packets.back());
     device->AnswerNext(0x28, packets);
     device->AnswerNext(0x28, {});
-    int asked = 0;
+    std::deque<double> silences = {1.6, 0.3};  // until it is asked again
     device->Observe([&](const Bytes&, bool) {
-      if (++asked < 3) qor::Clock::Advance(kShare);
+      if (silences.empty()) return;
+      qor::Clock::Advance(silences.front());
+      silences.pop_front();
     });
     const double start = qor::Clock::Seconds();
     EXPECT_EQ(Exchange("28"), 0);
@@ -102,6 +103,19 @@ TEST_F(Commands, AnAnswerToTheSameCommandThatComesTooLateIsDropped) {
   Arrive({"5d 28 07 00 00 00"});
   EXPECT_EQ(Exchange("28"), 0);
   EXPECT_EQ(answer, Hex("28 00 00 00"));
+}
+
+// It would work off every repetition too, and answer the next commands with them.
+TEST_F(Commands, ASlowDeviceIsAskedOnce) {
+  device->Ignore(0x28, 1);
+  device->Observe([&](const Bytes&, bool isAnswered) {
+    if (isAnswered) return;
+    qor::Clock::Advance(1.4);
+    Arrive({"5d 28 07 00 00 00"});
+  });
+  EXPECT_EQ(Exchange("28"), 0);
+  EXPECT_EQ(answer, Hex("07 00 00 00"));
+  EXPECT_THAT(device->TakeCommands(), ElementsAre("28"));
 }
 
 TEST_F(Commands, AStartIsRepeatedOnlyBehindAStop) {
