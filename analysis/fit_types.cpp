@@ -102,14 +102,25 @@ void fitLine(const QORAnalysis_FitInput& input, QORAnalysis_FitResult& result) {
   result.correlation = line.correlation;
 }
 
+// Null also when one of them is no number, as from a field that was left empty: no fit could begin.
+const double* startValuesOf(const QORAnalysis_FitInput& input) {
+  const int64_t count =
+      QORAnalysis_getNumCoefficients(input.type, input.degree, input.handle, false);
+  const auto isNumber = [](double value) { return std::isfinite(value); };
+  const bool areNumbers =
+      input.guesses &&
+      std::all_of(input.guesses, input.guesses + std::max<int64_t>(count, 0), isNumber);
+  return areNumbers ? input.guesses : nullptr;
+}
+
 void fitCurve(const QORAnalysis_FitInput& input, QORAnalysis_FitResult& result) {
+  const double* guesses = startValuesOf(input);
   const qoranalysis::PointsView points{{input.x, input.count}, {input.y, input.count}};
   const std::span<const double> weights(input.weights, input.weights ? input.count : 0);
   const CurveFit fit =
       input.type == QORANALYSIS_FIT_CUSTOM
-          ? qoranalysis::fitEquation(points, weights, input.guesses, input.handle, input.useRadians)
-          : qoranalysis::lm_curve_fit(input.type, points, weights, input.guesses,
-                                      parameterOf(input));
+          ? qoranalysis::fitEquation(points, weights, guesses, input.handle, input.useRadians)
+          : qoranalysis::lm_curve_fit(input.type, points, weights, guesses, parameterOf(input));
   result.status = fit.status;
   if (fit.status != 0) return;
   result.rmse = fit.rmse;

@@ -280,6 +280,7 @@ TEST(EquationFit, PassesOverWhatIsNoNumber) {
   const auto fit = equation.fit({0, 1, nan, 2, 3}, {1, 3, 0, 5, nan});
   EXPECT_NEAR(fit.coefficients[0], 2, 1e-9);
   EXPECT_NEAR(fit.coefficients[1], 1, 1e-9);
+  EXPECT_NEAR(equation.fit({0, 1, 2}, {1, 3, 5}, {nan, 1}).coefficients[0], 2, 1e-9);
   EXPECT_EQ(equation.fit({}, {}).status, 1);
   EXPECT_FALSE(std::isfinite(equation.fit({0, 1}, {1, 3}).rmse));
 }
