@@ -84,6 +84,16 @@ bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
   }
   if (!isLoggingEnabled) return true;
 
+  // Live readings would end a fast run that has gone on since an earlier connection.
+  if (status.state == RQ7IOFiniteStatus::kCollecting) {
+    const auto isStillRunning = [&](const RQ7IOFiniteStatus& latest) {
+      status = latest;
+      return status.state == RQ7IOFiniteStatus::kCollecting;
+    };
+    BusyWait<RQ7IOFiniteStatus>(device, RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, kRemoteRunWaitMs,
+                                isStillRunning);
+    device.CacheFiniteStatus(status);
+  }
   if (status.state == RQ7IOFiniteStatus::kCollectingRemotely) {
     TraceLog("RQ7IO Connect -- device is currently collecting remote data. We will wait a minute.");
     const auto isStillRunning = [&](const RQ7IOFiniteStatus& latest) {

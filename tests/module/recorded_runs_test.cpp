@@ -265,6 +265,24 @@ TEST_F(FiniteRuns, OutlastALostConnection) {
   EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
 }
 
+TEST_F(FiniteRuns, GoOnWhileTheDeviceIsConnectedAgain) {
+  runsTo = kCollecting;
+  Plug();
+  session.SetTimes(0.001, 1);
+  session.Call("start-measurements");
+  Unplug();
+  const auto timesAsked = std::make_shared<std::atomic<int>>(0);
+  firmware->Intercept([this, timesAsked](const NewerDevice::Command& command) {
+    if (command.code == 0x38 && ++*timesAsked == 3) state = kDone;
+    return std::nullopt;
+  });
+  Plug();
+  session.Call("stop-measurements");
+  PlayBack(1001);
+  EXPECT_EQ(Retrieve(true), "");
+  EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+}
+
 TEST_F(FiniteRuns, MayBeLongerThanASensorsRing) {
   Plug();
   session.SetTimes(0.001, 25);
