@@ -66,14 +66,15 @@ int RowsLikeHeader(std::string_view text, char separator) {
 }
 
 // Whether commas belong to numbers, such as "1,5" or "1,234.50", in all of the first lines but
-// those of plain words, such as "Length, m".
+// those of plain words, such as "Length, m". "Time (s), Length (m)" names two columns.
 bool HasCommasInNumbersOnly(std::string_view rows) {
   bool only = true;
   CsvReader reader(rows, ';');
   for (int i = 0; i <= kFirstRows && !reader.AtEnd(); ++i) {
     reader.Texts([&](std::string_view line) {
       const auto is_number = [&](char mark) { return !std::isnan(csv_number(line, mark)); };
-      const bool is_words = line.find(", ") != line.npos && std::ranges::none_of(line, IsDigit);
+      const bool is_words =
+          line.find(", ") != line.npos && !Has(line, '(') && std::ranges::none_of(line, IsDigit);
       only &= !Has(line, ',') || is_words || is_number('.') || is_number(',');
     });
   }

@@ -106,6 +106,7 @@ TEST(Import, FindsOutHowCsvIsWritten) {
       {"Report\n0.5,1.5\n2.5,3.5\n", "", "\n0.5\n2.5\n"},
       {"Report\nt,y\n0,1\n1,2\n", "", "\n\n0\n1\n"},
       {"Report\nLength, m\n0,5\n1,5\n", "", "\n\n0.5\n1.5\n"},
+      {"Report\nTime (s), Length (m)\n0,12\n1,15\n", "", "\n\n0\n1\n"},
       // Digits as other countries write them.
       {"t;y\n1 234,5;\u22121,5\n12\u202F345\u202F678;1\u00A0000 m\n", "",
        "\n1234.5,-1.5\n12345678,1000\n"},
