@@ -46,10 +46,11 @@ void Append(Response& response, Parameters data) {
 // every repetition too, and keeps all that follows waiting.
 template <class Ask>
 int AskAgain(TimeLimit limit, Ask ask) {
-  constexpr double kFirstShare = 0.75;
+  constexpr int kLongestFirstWaitMs = 1500;
   for (int left = kAttempts; left > 0 && !limit.IsCutShort(); --left) {
-    const double share = left == kAttempts ? kFirstShare : 1.0 / left;
-    if (ask(limit.Renewed(static_cast<int>(limit.MillisecondsLeft() * share))) == 0) return 0;
+    const int rest = limit.MillisecondsLeft();
+    const int share = left == kAttempts ? std::min(rest * 3 / 4, kLongestFirstWaitMs) : rest / left;
+    if (ask(limit.Renewed(share)) == 0) return 0;
   }
   return -1;
 }

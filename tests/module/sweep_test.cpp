@@ -3,13 +3,10 @@
 // the same step works within three tries.
 
 #include <gmock/gmock.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cmath>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <iostream>
 #include <map>
 #include <memory>
@@ -26,6 +23,7 @@
 #include "tests/support/ConsoleLines.h"
 #include "tests/support/HarmedLine.h"
 #include "tests/support/HurriedClock.h"
+#include "tests/support/IdleTime.h"
 #include "tests/support/NewerFirmware.h"
 #include "tests/support/OlderDevice.h"
 #include "tests/support/Repetitions.h"
@@ -437,39 +435,6 @@ class Use {
   std::string mSlowestMethod;
 };
 
-// Whether any other thread of this process has something to do right now.
-bool IsAnybodyBusy() {
-  const std::string own = std::to_string(gettid());
-  std::error_code error;  // of a thread that has just ended
-  for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task", error)) {
-    std::ifstream file(thread.path() / "stat");
-    std::string line;
-    std::getline(file, line);
-    const size_t name = line.rfind(')');
-    const bool isAsleep = name == std::string::npos || line.compare(name, 3, ") S") == 0;
-    if (!isAsleep && thread.path().filename() != own) return true;
-  }
-  return false;
-}
-
-// While it lives, time passes only when everybody waits, and then it flies. So no machine is too
-// slow for it.
-class Pacer {
- public:
-  explicit Pacer(HarmedLine& line)
-      : mThread([&line](std::stop_token stop) {
-          while (!stop.stop_requested()) {
-            // So long may a thread sleep before it looks at the Clock again.
-            std::this_thread::sleep_for(std::chrono::microseconds(1100));
-            if (!IsAnybodyBusy()) Clock::Advance(0.02);
-            line.ReleaseInTime();
-          }
-        }) {}
-
- private:
-  std::jthread mThread;
-};
-
 std::string NoMap() {
   return "{}";
 }
@@ -505,7 +470,7 @@ Result Play(const Kind& kind, int message, Harm harm) {
   subject->Line().HarmMessage(message, harm, [&] { subject->PullOut(); });
   Result result;
   {
-    const Pacer pacer(subject->Line());
+    const IdleTime time([&] { subject->Line().ReleaseInTime(); });
     Use use(*subject, kind.sensorMap());
     try {
       use.Play();

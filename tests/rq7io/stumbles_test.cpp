@@ -4,6 +4,7 @@
 
 #include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
 #include "tests/rq7io/LibraryTest.h"
+#include "tests/support/IdleTime.h"
 #include "tests/support/Repetitions.h"
 
 namespace qor::testing {
@@ -166,8 +167,6 @@ TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
 
 class Stumbling : public LibraryTest {
  protected:
-  static constexpr double kInTime = 20;
-
   // Every answer to this command but the third comes to nothing.
   void AnswerTheThird(uint8_t code) {
     mFirmware->On(code, [this, code](const Bytes&) {
@@ -180,7 +179,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
   for (const Road road : {kHid, kBulk}) {
     Open({}, road);
     AnswerTheThird(0x10);
-    const TimeFlies timeFlies(kInTime);
+    const IdleTime time;
     EXPECT_EQ(Ask(0x10, Hex("01 02")), 0);
     EXPECT_THAT(mFirmware->PayloadsOf(0x10), ElementsAre(Hex("01 02"), Hex("01 02"), Hex("01 02")));
     RQ7IO_Device_Close(mDevice);
@@ -190,7 +189,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
     AnswerTheThird(code);
     mFirmware->ForgetCommands();
     {
-      const TimeFlies timeFlies(kInTime);
+      const IdleTime time;
       EXPECT_EQ(Ask(code), -1);
     }
     EXPECT_EQ(mFirmware->PayloadsOf(code).size(), 1u);
@@ -203,7 +202,7 @@ TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
 
 // It works them off in turn: what it is asked meanwhile is answered afterwards.
 TEST_F(Stumbling, ASlowDeviceIsGivenNoCommandTwice) {
-  const TimeFlies timeFlies(kInTime);
+  const IdleTime time;
   for (const uint8_t code : Hex("63 6f 1b")) {
     Open();
     Bytes questions;
@@ -247,7 +246,7 @@ TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
                  Reply::kSilence};
   });
   {
-    const TimeFlies timeFlies(kInTime);
+    const IdleTime time;
     EXPECT_EQ(Ask(0x10), 0);
   }
   EXPECT_THAT(mResponse, ElementsAre(1));
@@ -263,7 +262,7 @@ TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
     if (mFirmware->PayloadsOf(0x58).size() == 1) refusal.back() ^= 1;
     return Reply{{}, {refusal}, Reply::kSilence};
   });
-  const TimeFlies timeFlies(kInTime);
+  const IdleTime time;
   EXPECT_EQ(Ask(0x58), -1);
   EXPECT_THAT(mResponse, ElementsAre(0x30));
   EXPECT_EQ(Ask(0x10), 0);
@@ -271,7 +270,7 @@ TEST_F(Stumbling, ARefusalThatWasDamagedIsAskedForAgain) {
 
 TEST_F(Stumbling, ADeviceThatMeasuresIsNotStartedAgain) {
   Open({.channels = {{0, {}}}});
-  const TimeFlies timeFlies(kInTime);
+  const IdleTime time;
   int available = 0;
   for (const uint8_t code : Hex("18 39 72")) {
     mFirmware->On(code, Reply{{}, NewerDevice::Floats(0, {1, 2}), Reply::kSilence});
@@ -295,13 +294,12 @@ TEST_F(Stumbling, OpeningOutlastsAnyOneAnswerThatIsLostOrDamaged) {
               {}, isLost ? std::vector<Bytes>() : std::vector<Bytes>{wrong}, Reply::kSilence};
         });
         BeginOpen({}, 60'000);
-        Clock::Hurry(20);  // a busy machine still has time to answer
+        const IdleTime time;
         EXPECT_EQ(Outcome(), RQ7IO_DEVICE_OPEN_STATUS_SUCCESS) << int{code} << isLost;
         uint32_t active = 0;
         RQ7IO_GetMeasurementChannelDefaultActivationMask(mDevice, &active);
         EXPECT_EQ(active, 2u);
         RQ7IO_Device_Close(mDevice);
-        Clock::Hurry(0);
       }
     }
   }
