@@ -219,7 +219,8 @@ bool DataCollection::KeepValues(uint64_t timestamp,
       Clock::Seconds() - (Clock::SecondsSinceEpoch() - static_cast<double>(timestamp) / 1000);
   request.accumulate = std::max(accumulateAndAverage.first, 0);
   request.average = accumulateAndAverage.second;
-  const double patience = std::trunc(4 * ParamsOf<EventsModeParams>().delta);
+  // A reading needs its time to arrive, however fast they follow each other.
+  const double patience = std::max(std::trunc(4 * ParamsOf<EventsModeParams>().delta), 1.0);
   request.deadline = Clock::Seconds() + patience + request.accumulate;
   return mKeep.Request(request);
 }

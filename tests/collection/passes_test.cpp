@@ -384,13 +384,21 @@ TEST_F(Keeps, TakeTheFirstMeasurementNearTheMomentAndGiveUpOnSilentSensors) {
 TEST_F(Keeps, SumOrAverageOverPasses) {
   const auto a = Add("a");
   for (const bool average : {false, true}) {
-    EventsRun run(0.25);
+    EventsRun run(0.5);
     Keep(1, 2, average);
     Measure(a, 0.5, 0.5, {100, 1, 2});
     EXPECT_THAT(Collect(run, keep), IsEmpty());
     Measure(a, 2, 0.5, {3, 6, 100});
     EXPECT_THAT(Collect(run, keep), ElementsAre(average ? "kept 1=3" : "kept 1=12"));
   }
+
+  // One that falls silent meanwhile.
+  EventsRun run(0.5);
+  Keep(5, 2);
+  Measure(a, 5, 0.5, {4, 4});
+  EXPECT_THAT(Collect(run, keep), IsEmpty());
+  Clock::Advance(3.1);
+  EXPECT_THAT(Collect(run, keep), ElementsAre("kept 1=8"));
 }
 
 TEST_F(Keeps, AMeanOverLessThanAReadingIsTheNearestReading) {
@@ -398,13 +406,15 @@ TEST_F(Keeps, AMeanOverLessThanAReadingIsTheNearestReading) {
   EventsRun run(1), slowRun(10);
   Keep(5.3, 1, true);
   MeasureAt(a, {5});
-  EXPECT_THAT(Collect(run, keep), ElementsAre("kept 1=5"));
+  EXPECT_THAT(Collect(run, keep), IsEmpty());
+  MeasureAt(a, {6});
+  EXPECT_THAT(Collect(run, keep), ElementsAre("kept 1=6"));
 
   Clock::Advance(7);
   Keep(7, 1, true);
   EXPECT_THAT(Collect(slowRun, keep), IsEmpty());
   Clock::Advance(1);
-  EXPECT_THAT(Collect(slowRun, keep), ElementsAre("kept 1=5"));
+  EXPECT_THAT(Collect(slowRun, keep), ElementsAre("kept 1=6"));
 }
 
 TEST_F(Keeps, ASlowSensorGivesItsLatestMeasurement) {

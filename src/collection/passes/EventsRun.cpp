@@ -6,6 +6,7 @@
 
 #include "src/dataworld/SensorStore.h"
 #include "src/devices/Data.h"
+#include "src/devices/DeviceChild.h"
 #include "src/host/Logger.h"
 #include "src/platform/Clock.h"
 #include "src/sensors/Sensor.h"
@@ -61,37 +62,58 @@ void EventsRun::Collect(Pass& pass, PendingKeep& keep) {
   }
   if (!request) return;
 
+  const bool isLate = Clock::Seconds() > request->deadline;
+  if (isLate) {
+    for (const auto& [sensorId, accumulation] : mAccumulations)
+      if (accumulation.count > 0)
+        mKeptValues.try_emplace(sensorId, accumulation.Result(request->average));
+  }
   const auto isKept = [this](const auto& sensor) { return mKeptValues.contains(IdOf(*sensor)); };
-  const bool isOver =
-      std::ranges::all_of(pass.sensors, isKept) || Clock::Seconds() > request->deadline;
-  if (isOver && keep.Finish(request->number)) pass.delegate.OnKeepDataReady(mKeptValues);
+  if ((isLate || std::ranges::all_of(pass.sensors, isKept)) && keep.Finish(request->number))
+    pass.delegate.OnKeepDataReady(mKeptValues);
 }
 
 void EventsRun::Serve(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
                       std::span<const std::shared_ptr<Data>> batch) {
   const double keepTime = request.time - mStartTime;
-  const double target = keepTime + request.accumulate;
-  const auto match = std::ranges::find_if(batch, [&](const auto& measurement) {
-    return target - measurement->time < kMatchWindow * mPeriod;
-  });
-  if (request.accumulate == 0) {
-    if (match != batch.end()) mKeptValues[IdOf(*sensor)] = *match;
+  if (request.accumulate > 0) {
+    Accumulate(request, sensor, batch);
     return;
   }
+  const auto match = std::ranges::find_if(batch, [&](const auto& measurement) {
+    return keepTime - measurement->time < kMatchWindow * mPeriod;
+  });
+  if (match != batch.end()) mKeptValues[IdOf(*sensor)] = *match;
+}
+
+// Every reading of the time that was asked for counts: of pulses, a part would be too few.
+void EventsRun::Accumulate(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
+                           std::span<const std::shared_ptr<Data>> batch) {
+  const double start = request.time - mStartTime;
+  const double end = start + request.accumulate;
+  const auto channel = sensor->GetChannel();
+  const double period = channel ? channel->GetSamplePeriod() : mPeriod;
 
   Accumulation& accumulation = mAccumulations[IdOf(*sensor)];
   const int countBefore = accumulation.count;
-  for (const auto& measurement : std::span(batch.begin(), match)) {
+  std::shared_ptr<Data> last;  // behind which none is due before the end
+  for (const auto& measurement : batch) {
+    const double time = measurement->time;
     const double value = ValueOf(*measurement);
-    if (!(measurement->time >= keepTime) || std::isnan(value)) continue;
-    accumulation.sum += value;
-    ++accumulation.count;
+    // The latest measurement may come a second time.
+    if (time >= start && time < end && time > accumulation.latest && !std::isnan(value)) {
+      accumulation.sum += value;
+      accumulation.latest = time;
+      ++accumulation.count;
+    }
+    if (end - time > period) continue;
+    last = measurement;
+    break;
   }
   const auto result = accumulation.Result(request.average);
   if (accumulation.count > countBefore) Pass::ShowLive(sensor, result);
-  if (match == batch.end()) return;
   // Readings that are slower than the window may leave it empty.
-  mKeptValues[IdOf(*sensor)] = accumulation.count > 0 ? result : *match;
+  if (last) mKeptValues[IdOf(*sensor)] = accumulation.count > 0 ? result : last;
 }
 
 std::shared_ptr<Data> EventsRun::Accumulation::Result(bool average) const {

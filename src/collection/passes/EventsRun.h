@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <memory>
 #include <span>
@@ -30,10 +31,13 @@ class EventsRun {
 
     long double sum = 0;
     int count = 0;
+    double latest = -std::numeric_limits<double>::infinity();  // the time of the last reading
   };
 
   void Serve(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
              std::span<const std::shared_ptr<Data>> batch);
+  void Accumulate(const KeepRequest& request, const std::shared_ptr<Sensor>& sensor,
+                  std::span<const std::shared_ptr<Data>> batch);
 
   const double mStartTime;  // by Clock::Seconds
   const double mPeriod;
