@@ -176,19 +176,19 @@ void SetMissingConstants(CalcConstantStore& constants, const CalcStoreConfig& co
   }
 }
 
-// The column that uses the width of the bars takes their unit; its derivatives keep their "/s" and
-// "/s²".
-void SetMotionUnits(DataWorld& world, const char* width, const std::string& unit) {
+// Columns that use a measure, and those derived from them, take its unit of length and keep what
+// follows it, such as "/s".
+void SetUnitOfLength(DataWorld& world, const GateConstant& gate, const std::string& unit) {
   for (const auto& group : world.GetGroups().GetGroups()) {
     const auto params = group->GetParams();
     const std::string& formula = params->calcCustomEquation;
-    const size_t per = params->units.find('/');
-    if (Contains(formula, width)) {
-      group->SetUnit(unit, false, false);
-    } else if (per != std::string::npos && (Contains(formula, "firstDerivativeTimeShift") ||
-                                            Contains(formula, "secondDerivativeTimeShift"))) {
+    const size_t per = std::min(params->units.find('/'), params->units.size());
+    const bool isDerived = gate.subMode == PhotogateTimingParams::kMotion &&
+                           per < params->units.size() &&
+                           (Contains(formula, "firstDerivativeTimeShift") ||
+                            Contains(formula, "secondDerivativeTimeShift"));
+    if (isDerived || Contains(formula, gate.name))
       group->SetUnit(unit + params->units.substr(per), false, false);
-    }
   }
 }
 
@@ -197,8 +197,7 @@ void UpdateGateMeasures(DataWorld& world, const PhotogateTimingParams& params) {
     if (gate.subMode != params.subMode) continue;
     world.GetConstants().SetInternalConstant(gate.name, 0, 0, params.*gate.measure);
     world.CheckCalcColumnsForConstant(gate.name);
-    if (gate.subMode == PhotogateTimingParams::kMotion)
-      SetMotionUnits(world, gate.name, params.barWidthUnits.data());
+    SetUnitOfLength(world, gate, (params.*gate.units).data());
   }
 }
 

@@ -111,10 +111,11 @@ void TakeFromGateColumns(const DataWorld& world, PhotogateTimingParams& params) 
     if (column->sensorMapId.starts_with("CC_QPL_PULSE")) params.projectileUsesGateSeparation = true;
     const GateConstant* gate = FindGateConstant(column->sensorMapId, column->calcCustomEquation);
     if (!gate || gate->coefficient >= column->calcCoefficients.size()) continue;
-    if (gate->subMode == SubMode::kMotion && !column->units.empty()) {
-      // The settings know but four units.
-      params.barWidthUnits = {};
-      column->units.copy(params.barWidthUnits.data(), params.barWidthUnits.size() - 1);
+    // The settings know but four units, and those only for motion.
+    if (const std::string unit = column->units.substr(0, column->units.find('/')); !unit.empty()) {
+      auto& known = params.*gate->units;
+      known = {};
+      unit.copy(known.data(), known.size() - 1);
     }
     // Old documents round coefficients, but not the settings.
     const double measure = column->calcCoefficients[gate->coefficient];

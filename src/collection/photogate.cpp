@@ -30,7 +30,7 @@ struct Column {
   const char* id;
   const char* expression;
   const char* name;
-  const char* units;  // of motion columns: what follows the unit of length
+  const char* units;  // of distances and velocities: what follows the unit of length
   std::vector<double> coefficients;
   std::vector<std::string> dependents;  // an empty one is filled with the column before
   Range range;
@@ -49,7 +49,7 @@ const Column* FindColumn(uint32_t type) {
     {kPeriod, "CC_QPG_PERIOD", "DEPendulumPeriod(%T,%sID,%sID)",
      "Period", "s", {}, {"TIME", "QPG", "QPG"}, {0, 10}, 6, true, true},
     {kVelocity, "CC_QPG_VELOCITY", "DEVelocity(%sID,$__gateFlagWidth)",
-     "Velocity", "m/s", {0.05}, {""}, {0, 1}, 3, true, true},
+     "Velocity", "/s", {0.05}, {""}, {0, 1}, 3, true, true},
     {kDistance, "CC_QPG_DIST", "stepColumnBased(%sID, 0, $__gateMotionBarWidth, 1, 1)",
      "Distance", "", {0, 0.05, 1, 1}, {"QPG", "TIME"}, {0, 0.5}, 3, true, true},
     {kMotionVelocity, "CC_QPG_VEL", "firstDerivativeTimeShift(%sID, %T)",
@@ -59,7 +59,7 @@ const Column* FindColumn(uint32_t type) {
     {kLaunchPulseTime, "CC_QPL_PULSE", "DEPLPulseTime(%T,%sID,%sID)",
      "Pulse Time", "s", {}, {"TIME", "QPG", "QPG"}, {0, 10}, 6, true, false},
     {kLaunchSpeed, "CC_QPL_VELOCITY", "DEVelocity(%sID, $__projectileValue)",
-     "Launch Speed", "m/s", {0.05}, {""}, {0, 5}, 3, true, true},
+     "Launch Speed", "/s", {0.05}, {""}, {0, 5}, 3, true, true},
     {kLaunchGateTime, "CC_QPL_GATE", "DEPLGateTime(%T,%sID,%sID)",
      "Gate Time", "s", {}, {"TIME", "QPG", "QPG"}, {0, 10}, 6, true, true},
     {kTimeOfFlight, "CC_QPL_TOF", "DEPLTimeOfFlight(%T,%sID,%sID)",
@@ -86,6 +86,13 @@ Info MakeColumn(uint32_t type, int gate, const Info& computedFrom = nullptr) {
   info->replaceDependent = column.replaceDependent;
   if (computedFrom) info->SetColumnId(0, computedFrom->id);
   return info;
+}
+
+Info MakeVelocity(uint32_t type, int gate, const Info& time,
+                  const PhotogateTimingParams::TrivialString& unitOfLength) {
+  const Info velocity = MakeColumn(type, gate, time);
+  velocity->units.insert(0, unitOfLength.data());
+  return velocity;
 }
 
 Range RangeOfDistance(std::string_view unit) {
@@ -120,14 +127,15 @@ bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
       for (int gate = 0; gate < photogateCount; ++gate) {
         const Info time = MakeColumn(kGateTime, gate);
         infos.push_back(time);
-        if (params.flagWidth > 0) infos.push_back(MakeColumn(kVelocity, gate, time));
+        if (params.flagWidth > 0)
+          infos.push_back(MakeVelocity(kVelocity, gate, time, params.flagWidthUnits));
       }
       return true;
     case PhotogateTimingParams::kPulse: {
       const Info time = MakeColumn(kPulseTime, 0);
       infos.push_back(time);
       if (params.gateSeparation > 0) {
-        infos.push_back(MakeColumn(kVelocity, 0, time));
+        infos.push_back(MakeVelocity(kVelocity, 0, time, params.gateSeparationUnits));
         infos.back()->functionName = "DEVelocity(%sID,$__pulseGateSeparation)";
         infos.back()->coefficients = {0.02};
       }
@@ -140,7 +148,7 @@ bool GetCalcColumnInfo(int photogateCount, const PhotogateTimingParams& params,
       const Info time =
           MakeColumn(params.projectileUsesGateSeparation ? kLaunchPulseTime : kLaunchGateTime, 0);
       infos.push_back(time);
-      infos.push_back(MakeColumn(kLaunchSpeed, 0, time));
+      infos.push_back(MakeVelocity(kLaunchSpeed, 0, time, params.projectileUnits));
       if (params.numEvents == 5) infos.push_back(MakeColumn(kTimeOfFlight, 0));
       return true;
     }

@@ -15,18 +15,21 @@ struct GateConstant {
   const char* name;
   PhotogateTimingParams::SubMode subMode;
   double PhotogateTimingParams::*measure;
+  PhotogateTimingParams::TrivialString PhotogateTimingParams::*units;
   std::string_view columns;  // how the columns' sensor map ids begin
   size_t coefficient;        // of these columns
 };
 inline constexpr GateConstant kGateConstants[] = {
     {"$__gateMotionBarWidth", PhotogateTimingParams::kMotion, &PhotogateTimingParams::barWidth,
-     "CC_QPG_DIST", 1},
+     &PhotogateTimingParams::barWidthUnits, "CC_QPG_DIST", 1},
     {"$__gateFlagWidth", PhotogateTimingParams::kGate, &PhotogateTimingParams::flagWidth,
-     "CC_QPG_VELOCITY", 0},
+     &PhotogateTimingParams::flagWidthUnits, "CC_QPG_VELOCITY", 0},
     {"$__pulseGateSeparation", PhotogateTimingParams::kPulse,
-     &PhotogateTimingParams::gateSeparation, "CC_QPG_VELOCITY", 0},
+     &PhotogateTimingParams::gateSeparation, &PhotogateTimingParams::gateSeparationUnits,
+     "CC_QPG_VELOCITY", 0},
     {"$__projectileValue", PhotogateTimingParams::kProjectile,
-     &PhotogateTimingParams::projectileValue, "CC_QPL_VELOCITY", 0},
+     &PhotogateTimingParams::projectileValue, &PhotogateTimingParams::projectileUnits,
+     "CC_QPL_VELOCITY", 0},
 };
 
 inline bool IsGateVelocity(std::string_view sensorMapId) {

@@ -521,12 +521,13 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
 }
 
 struct GateMeasure {
-  const char *subMode, *key, *column;
+  const char *subMode, *key, *column, *units;
 };
 constexpr GateMeasure kGateMeasures[] = {
-    {"motion", R"("endAfterTrial": true, "objectId": "user_defined", "barWidth")", "Distance"},
-    {"gate", R"("flagWidth")", "Velocity"},
-    {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed"},
+    {"motion", R"("endAfterTrial": true, "objectId": "user_defined", "barWidth")", "Distance",
+     "cm"},
+    {"gate", R"("flagWidth")", "Velocity", "cm/s"},
+    {"projectile", R"("type": "projectile-diameter", "value")", "Launch Speed", "cm/s"},
 };
 
 class GateMeasures : public Collection, public ::testing::WithParamInterface<GateMeasure> {
@@ -554,7 +555,8 @@ TEST_P(GateMeasures, ReachEarlierRunsWhenTheyChange) {
   session.Collect();
   const auto measured = session.Exported(tried.column);
   EXPECT_THAT(measured, Contains(Gt(0)));
-  const std::string units = session.Column(tried.column).Get("units").AsString();
+  const auto units = [&] { return session.Column(tried.column).Get("units").AsString(); };
+  EXPECT_EQ(units(), tried.units);
   const auto isMeasured = [&](double factor) {
     const auto anew = session.Exported(tried.column);
     return std::ranges::equal(anew, measured, [&](double now, double then) {
@@ -575,7 +577,7 @@ TEST_P(GateMeasures, ReachEarlierRunsWhenTheyChange) {
     const auto thermometer = session.AddSimulated("HXL-TMP");
     session.Sync();
     EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
-    EXPECT_EQ(session.Column(tried.column).Get("units").AsString(), units);
+    EXPECT_EQ(units(), tried.units);
     const bool isFirst = tried.subMode == std::string_view(kGateMeasures[0].subMode);
     EXPECT_NE(Set(kGateMeasures[isFirst ? 1 : 0], 1), "") << "that is another sub-mode";
     ASSERT_EQ(Set(tried, 0.2 * factor), "");
