@@ -232,10 +232,11 @@ std::shared_ptr<const BPCacheEntry> Analyse(const Recording& recording) {
       MomentOnEnvelope({largest, beats.end()}, time, values, -1, largestTime, kDiastolicPlace);
   if (std::isnan(systolicTime)) Log(LogLevel::kWarning, "Bad slope in systolic calculation");
   if (std::isnan(diastolicTime)) Log(LogLevel::kWarning, "Bad slope in diastolic calculation");
-  // Counts peaks, the dropped ones too, not the time from one to the next.
+  // The heart has beaten at the dropped peaks, too.
   const double duration = time[beats.back().position] - largestTime;
   const double pulse =
-      duration > kZero ? 60 * static_cast<double>(peaks.size() - largest->number) / duration : kNan;
+      duration > kZero ? 60 * static_cast<double>(beats.back().number - largest->number) / duration
+                       : kNan;
 
   auto entry = std::make_shared<BPCacheEntry>();
   entry->systolic = recording.PressureAt(systolicTime);

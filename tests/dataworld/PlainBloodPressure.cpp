@@ -122,13 +122,14 @@ Rows PlainBloodPressure(const std::string& function, const Rows& pressures, cons
   if (peaks.size() < 15) return result;
 
   Samples beats, rising, falling;
-  size_t afterLargest = 0;  // the peaks from the largest one on
+  size_t largestPeak = 0, lastPeak = 0;
   for (size_t i = 0; i < peaks.size(); ++i) {
     if (!beats.empty() && peaks[i].pressure > 1.8 * beats.back().pressure) continue;
-    if (beats.empty() || peaks[i].pressure > Largest(beats)) afterLargest = peaks.size() - i;
+    if (beats.empty() || peaks[i].pressure > Largest(beats)) largestPeak = i;
+    lastPeak = i;
     beats.push_back(peaks[i]);
   }
-  const Sample largest = peaks[peaks.size() - afterLargest];
+  const Sample largest = peaks[largestPeak];
   for (const Sample& beat : beats) {
     if (beat.row <= largest.row) rising.push_back(beat);
     if (beat.row >= largest.row) falling.push_back(beat);
@@ -144,7 +145,8 @@ Rows PlainBloodPressure(const std::string& function, const Rows& pressures, cons
   if (function == "meanArterialPressure") return everywhere(PressureAt(all, largest.time));
   if (function == "pulse") {
     const double duration = beats.back().time - largest.time;
-    return everywhere(duration > 0 ? 60 * static_cast<double>(afterLargest) / duration : kNaN);
+    return everywhere(duration > 0 ? 60 * static_cast<double>(lastPeak - largestPeak) / duration
+                                   : kNaN);
   }
   const bool systolic = function == "systolic";
   const auto [slope, intercept] = Fit(systolic ? rising : falling);

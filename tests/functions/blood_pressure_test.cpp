@@ -48,7 +48,7 @@ TEST(BloodPressure, IsReadFromARecording) {
     EXPECT_NEAR(sheet.Compute("systolic(P, T)")[0], 129.9, tolerance);
     EXPECT_NEAR(sheet.Compute("diastolic(P, T)")[0], 74.0, tolerance);
     EXPECT_NEAR(sheet.Compute("meanArterialPressure(P, T)")[0], 97.0, tolerance);
-    EXPECT_NEAR(sheet.Compute("pulse(P, T)")[0], 62.8, tolerance);
+    EXPECT_NEAR(sheet.Compute("pulse(P, T)")[0], 60.0, tolerance);
   };
   expectNumbers(0.1);
 
