@@ -133,6 +133,12 @@ void TurnIntoNumbers(std::vector<std::pair<int, pp::Var>>& cells) {
   }
 }
 
+// Refused for a column that a run is filling: as texts, the rest of its numbers would be lost.
+bool SetDataType(const InExperiment& in, int columnId, QorUdmColumnDataType type) {
+  const bool isFilling = in.controller && in.controller->IsFilling(columnId);
+  return !isFilling && in.dataWorld.ChangeColumnDataType(columnId, type);
+}
+
 pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, bool trim) {
   for (const auto& [row, value] : typed.cells) {
     if (row >= 0) continue;
@@ -147,8 +153,7 @@ pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, b
   const udm::PinnedColumn column(in.experiment->GetId(), columnId);
   // The times of day in older documents can't change, but are texts already.
   const bool isText = column.IsValid() && !column.IsNumeric();
-  if (!typed.areNumbers && !isText &&
-      !in.dataWorld.ChangeColumnDataType(columnId, kQorUdmDataText)) {
+  if (!typed.areNumbers && !isText && !SetDataType(in, columnId, kQorUdmDataText)) {
     return Module_Instance::ErrorVar("Column " + UnsignedText(columnId) +
                                      " could not be change to text/categorical type.");
   }
@@ -159,8 +164,7 @@ pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, b
 // ---- properties
 
 pp::Var ChangeDataType(const InExperiment& in, int id, const std::string& type) {
-  const bool done = in.dataWorld.ChangeColumnDataType(
-      id, type == "numeric" ? kQorUdmDataNumeric : kQorUdmDataText);
+  const bool done = SetDataType(in, id, type == "numeric" ? kQorUdmDataNumeric : kQorUdmDataText);
   if (done && in.controller) in.controller->FlushUpdateCaches();
   return DoneOr(done, "Data type of column " + UnsignedText(id) + " could not be changed.");
 }

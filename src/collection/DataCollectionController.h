@@ -172,6 +172,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // Chooses the mode and the parameters that suit the sensors; during a run, when it has ended.
   void RecomputeCollectionParams(const std::vector<std::shared_ptr<Sensor>>& sensors);
   bool HasCollectedData() const;
+  // Whether the run that is going on writes numbers into the column.
+  bool IsFilling(uint32_t columnId) const;
   DataCollection& GetDataCollection() { return mDataCollection; }
 
   // Any thread.
@@ -252,6 +254,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
 
   void FitColumnsToMode(StoreCollection& dataSet);
   void AddBaseColumn(StoreCollection& dataSet);
+  void PrepareColumnsForRun(StoreCollection& dataSet);
   bool AddMissingSensorColumns(StoreCollection& dataSet);
   void ReturnToManualColumns(StoreCollection& dataSet);
   bool MustKeepPhotogateColumns() const;

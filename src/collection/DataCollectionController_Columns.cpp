@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "document/qor_udm_cells.h"
 #include "src/collection/DataCollectionController.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/EventStore.h"
@@ -56,6 +57,12 @@ struct BaseColumns {
 
   std::shared_ptr<DataStore> wavelength, event, time;
 };
+
+bool IsCollected(const std::shared_ptr<DataStore>& store) {
+  return std::dynamic_pointer_cast<SensorStore>(store) ||
+         std::dynamic_pointer_cast<TimeStore>(store) ||
+         std::dynamic_pointer_cast<WavelengthStore>(store);
+}
 
 }  // namespace
 
@@ -141,6 +148,23 @@ bool DataCollectionController::AddMissingSensorColumns(StoreCollection& dataSet)
     if (const auto store = dataSet.CreateSensorStore(sensor)) CheckAutoCalcColumns(store, nullptr);
   }
   return wasMissing;
+}
+
+// An imported data set, for one, was never fitted to the mode, and would drop every sample; and so
+// would one from which the user has removed a sensor's column, or made it one of texts.
+void DataCollectionController::PrepareColumnsForRun(StoreCollection& dataSet) {
+  AddBaseColumn(dataSet);
+  AddMissingSensorColumns(dataSet);
+  for (const auto& store : dataSet.GetStores()) {
+    const uint32_t columnId = store->GetColumnId();
+    if (IsCollected(store) && !udm::PinnedColumn(dataSet.GetDocumentId(), columnId).IsNumeric())
+      mExperiment.GetDataWorld().ChangeColumnDataType(columnId, kQorUdmDataNumeric);
+  }
+}
+
+bool DataCollectionController::IsFilling(uint32_t columnId) const {
+  const auto dataSet = mDataCollection.IsRunning() ? GetDataSetOfRun() : nullptr;
+  return dataSet && IsCollected(dataSet->GetDataStore(columnId));
 }
 
 }  // namespace qor

@@ -149,10 +149,8 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
 bool DataCollectionController::TakeLoggedRun() {
   // The run's own settings may have changed the columns.
   if (const auto target = GetStoreCollection();
-      target && mDataCollection.GetMode() == CollectionMode::kTimeBased) {
-    AddBaseColumn(*target);
-    AddMissingSensorColumns(*target);
-  }
+      target && mDataCollection.GetMode() == CollectionMode::kTimeBased)
+    PrepareColumnsForRun(*target);
   const bool isImported = ImportRemoteData();
   const auto isLeftOver = [](const auto& sensor) {
     const auto log = sensor->GetRemoteLog();

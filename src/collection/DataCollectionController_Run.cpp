@@ -70,12 +70,9 @@ bool DataCollectionController::StartCollection() {
     udm.SetSmallestActualDelta(udm.GetSmallerDelta(params.delta));
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
-  // An imported data set, for one, was never fitted to the mode, and would drop every sample; and
-  // so would one from which the user has removed a sensor's column.
   const auto dataSet = GetDataSetToFill();
   if (dataSet && mDataCollection.HasSensors()) {
-    AddBaseColumn(*dataSet);
-    AddMissingSensorColumns(*dataSet);
+    PrepareColumnsForRun(*dataSet);
     const bool hasTimes =
         isTimeBased || mDataCollection.GetMode() == CollectionMode::kPhotogateTiming;
     if (hasTimes && !isLogged) dataSet->BeginTimesBehindFilledRows();

@@ -349,6 +349,28 @@ TEST_F(Collection, FillsADataSetThatHasNoColumnForTheSensor) {
               UnorderedElementsAre("Frequency", "Amplitude", "Time", "Temperature"));
 }
 
+// A word in one cell makes the whole column one of texts, and its copies too.
+TEST_F(Collection, MeasuresNumbersAfterSomebodyHasTypedAWord) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  const auto typeAWord = [&](const char* column) {
+    return session.ErrorOf("update-column-values", Json(R"({"id": $, "values": [[0, "windy"]]})",
+                                                        session.Column(column).Get("id")));
+  };
+  for (const char* column : {"Time", "Temperature"}) {
+    EXPECT_EQ(typeAWord(column), "");
+    session.Call("create-new-dataset");
+    session.Collect();
+    EXPECT_THAT(session.Values("Time"), ElementsAre(0, 0.5, 1));
+    EXPECT_THAT(session.Exported("Temperature"), SizeIs(3));
+  }
+
+  session.Call("create-new-dataset");
+  session.Call("start-measurements");
+  EXPECT_THAT(typeAWord("Temperature"), testing::HasSubstr("could not be change to text"));
+  session.Stop();
+}
+
 TEST_F(Collection, TellsWhereStruckRowsAreWhenARunFillsTheGaps) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
