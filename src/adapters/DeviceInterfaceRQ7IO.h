@@ -177,6 +177,8 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
 
   // False when the device was lost over it.
   bool ReadFiniteState(DeviceRQ7IO& device);
+  // Lets a run that the device is recording come to its end, or ends it, and updates the status.
+  void AwaitFastRun(DeviceRQ7IO& device, RQ7IOFiniteStatus& status);
   // For a device that records a run: whether its samples may be on their way.
   bool FetchFiniteRunIfComplete(DeviceRQ7IO& device);
   // Reports a fast run whose samples have stopped coming, and keeps it on the device.

@@ -5,7 +5,6 @@
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RecordedRun.h"
 #include "src/devices/DeviceHost.h"
-#include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
 
 namespace qor {
@@ -14,10 +13,9 @@ namespace {
 using Finite = FiniteCollectionStatus;
 using RQ7IO_wire::BytesOf;
 
-// Without it, nobody retrieves what a device has logged.
-constexpr char kLoggingFeature[] = "ff-enable-logging";
-
-constexpr int kRemoteRunWaitMs = 60000;
+// How long a device that is still recording is waited for when it is connected.
+constexpr int kRecordingWaitMs = 60000;
+constexpr int kStopWaitMs = 2000;
 constexpr int kArmingWaitMs = 35000;
 
 // How long a device may be silent in a playback: so long for each sample, within these limits.
@@ -25,17 +23,6 @@ constexpr uint64_t kSilenceMsPerSample = 5, kLeastSilenceMs = 2000, kMostSilence
 
 // Devices with this in their order code aren't waited for while they arm.
 constexpr char kArmsAtOnce[] = "HXL-SND";
-
-constexpr struct {
-  RQ7IOFiniteStatus::State state;
-  Finite status;
-} kStatusOfState[] = {
-    {RQ7IOFiniteStatus::kIdle, Finite::FINITE_IDLE},
-    {RQ7IOFiniteStatus::kArmed, Finite::FINITE_PREPARED},
-    {RQ7IOFiniteStatus::kCollecting, Finite::FINITE_COLLECTING},
-    {RQ7IOFiniteStatus::kDataAvailable, Finite::FINITE_DATA_AVAILABLE},
-    {RQ7IOFiniteStatus::kArming, Finite::FINITE_COLLECTING},
-};
 
 // Empty when the device can't record such a run.
 std::optional<RQ7IOFiniteParams> RequestFor(const CollectionParams& params, const RunSetup& setup) {
@@ -71,30 +58,13 @@ std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams requ
 }  // namespace
 
 bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
-  const bool isLoggingEnabled = FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature);
   // Anything may have happened since an earlier connection, and every status can follow this one.
-  // Without logging nobody can retrieve a run that was cut short: the next run clears it first.
-  if (isLoggingEnabled || device.GetFiniteCollectionStatus() == Finite::FINITE_REMOTE_LOGGING)
-    device.EndFiniteCollection();
+  device.EndFiniteCollection();
   RQ7IOFiniteStatus status;
   if (!device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, {}, BytesOf(status))) return true;
-  device.CacheFiniteStatus(status);
-  if (status.measurements != 0) {
-    TraceLog("\n\nDEVICE HAS %d LOGGED MEASUREMENTS!!!!\n\n", status.measurements.Get());
-  }
-  if (!isLoggingEnabled) return true;
-
-  // Live readings would end a fast run that has gone on since an earlier connection.
   if (status.state == RQ7IOFiniteStatus::kCollecting) {
-    const auto isStillRunning = [&](const RQ7IOFiniteStatus& latest) {
-      status = latest;
-      return status.state == RQ7IOFiniteStatus::kCollecting;
-    };
-    BusyWait<RQ7IOFiniteStatus>(device, RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, kRemoteRunWaitMs,
-                                isStillRunning);
-    device.CacheFiniteStatus(status);
-  }
-  if (status.state == RQ7IOFiniteStatus::kCollectingRemotely) {
+    AwaitFastRun(device, status);
+  } else if (status.state == RQ7IOFiniteStatus::kCollectingRemotely) {
     TraceLog("RQ7IO Connect -- device is currently collecting remote data. We will wait a minute.");
     const auto isStillRunning = [&](const RQ7IOFiniteStatus& latest) {
       status = latest;
@@ -102,15 +72,38 @@ bool DeviceInterfaceRQ7IO::ReadFiniteState(DeviceRQ7IO& device) {
              status.state != RQ7IOFiniteStatus::kDataAvailable;
     };
     if (BusyWait<RQ7IOFiniteStatus>(device, RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS,
-                                    kRemoteRunWaitMs, isStillRunning) != 0) {
+                                    kRecordingWaitMs, isStillRunning) != 0) {
       return false;
     }
-    device.CacheFiniteStatus(status);
   }
-  for (const auto& row : kStatusOfState) {
-    if (row.state == status.state) device.UpdateFiniteCollectionStatus(row.status);
+  device.CacheFiniteStatus(status);
+  if (status.measurements != 0) {
+    TraceLog("\n\nDEVICE HAS %d LOGGED MEASUREMENTS!!!!\n\n", status.measurements.Get());
+  }
+  if (status.state == RQ7IOFiniteStatus::kDataAvailable) {
+    device.UpdateFiniteCollectionStatus(Finite::FINITE_DATA_AVAILABLE);
+  } else if (status.state != RQ7IOFiniteStatus::kIdle) {
+    // The next start, also that of live readings, would start this run. So it is cleared first.
+    device.UpdateFiniteCollectionStatus(Finite::FINITE_PREPARED);
   }
   return true;
+}
+
+// The connection for which it is recorded was lost, but the run needn't be.
+void DeviceInterfaceRQ7IO::AwaitFastRun(DeviceRQ7IO& device, RQ7IOFiniteStatus& status) {
+  const auto isStillRunning = [&](const RQ7IOFiniteStatus& latest) {
+    status = latest;
+    return status.state == RQ7IOFiniteStatus::kCollecting;
+  };
+  const auto endsWithin = [&](int timeoutMs) {
+    return BusyWait<RQ7IOFiniteStatus>(device, RQ7IO_CMD_ID_GET_FINITE_COLLECTION_STATUS, timeoutMs,
+                                       isStillRunning) == 0;
+  };
+  RQ7IOFiniteParams run;
+  device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_PARAMS, {}, BytesOf(run));
+  const bool mayWaitForItsTrigger = run.triggerSlope != 0;
+  if (!mayWaitForItsTrigger && endsWithin(kRecordingWaitMs)) return;
+  if (!device.IsLeaving() && device.Ask(RQ7IO_CMD_ID_STOP_MEASUREMENTS)) endsWithin(kStopWaitMs);
 }
 
 bool DeviceInterfaceRQ7IO::PrepareFiniteCollection(Device& anyDevice,
@@ -212,8 +205,7 @@ bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
 void DeviceInterfaceRQ7IO::EndFastRun(DeviceRQ7IO& device) {
   if (!device.IsRecordingFiniteRun() || !device.IsMissingSamples()) return;
   // The device has the only whole copy, which can still be retrieved like that of a logged run.
-  if (device.GetFiniteCollectionStatus() == Finite::FINITE_RETRIEVING &&
-      FeatureFlags::Instance()->IsFeatureEnabled(kLoggingFeature)) {
+  if (device.GetFiniteCollectionStatus() == Finite::FINITE_RETRIEVING) {
     device.Ask(RQ7IO_CMD_ID_STOP_FINITE_COLLECTION_RETRIEVAL);
     device.UpdateFiniteCollectionStatus(Finite::FINITE_DATA_AVAILABLE);
     DeviceHost::Get()->UpdateDevice(device.shared_from_this());

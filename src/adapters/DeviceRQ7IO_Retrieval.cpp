@@ -79,10 +79,16 @@ bool DeviceRQ7IO::RetrieveOfflineData(int /*run*/, bool deleteAfter) {
   const RQ7IOOfflineStatus status = GetCachedOfflineStatus();
   const bool hasRun = GetNumberOfOfflineRuns() > 0;
   if (!hasRun) Log("%s, %d: no runs recorded", __func__, __LINE__);
+  const auto settings = DeviceHost::Get()->GetTimeParams();
   bool ok = hasRun &&
             RetrieveOfflineData(status.channelMask, 0, status.currentSamples, kLongestSilenceMs) &&
             HandRunOver(*this);
-  if (ok) mIsRunRetrieved = true;
+  if (ok) {
+    mIsRunRetrieved = true;
+  } else if (hasRun && settings) {
+    // With those of the run, the next start would log another one in its place.
+    DeviceHost::Get()->SetTimeParams(*settings);
+  }
   if (ok && deleteAfter) {
     Log("%s, %d: clearing offline data", __func__, __LINE__);
     ok = DeleteOfflineData();

@@ -245,17 +245,12 @@ TEST_F(NewerDriver, TheLastOwnerMayLetGoDuringANotification) {
   EXPECT_TRUE(socket->WaitUntilClosed());
 }
 
-TEST_F(NewerDriver, AFiniteRunOnTheDeviceCountsOnlyWithItsFlag) {
+TEST_F(NewerDriver, AFiniteRunOnTheDeviceIsWaitedForAndLeftAsItIs) {
   Plug({.statusFlags = 1});
-  std::atomic<int> stillRunning = 0;
+  std::atomic<int> stillRunning = 3;
   firmware->On(0x38, [&](const Bytes&) {
     return Reply{Hex(--stillRunning > 0 ? "03" : "04 00 00 00  03 00 00 00  64", 36)};
   });
-  ASSERT_TRUE(Connect());
-  EXPECT_EQ(device->GetFiniteCollectionStatus(), Finite::FINITE_IDLE);
-
-  EnableFeature("ff-enable-logging");
-  stillRunning = 3;
   ASSERT_TRUE(Connect());
   EXPECT_EQ(device->GetNumberOfLoggedRuns(), 1);
   firmware->ForgetCommands();
@@ -273,8 +268,12 @@ TEST_F(NewerDriver, AFiniteRunOnTheDeviceCountsOnlyWithItsFlag) {
 
 TEST_F(NewerDriver, AFiniteRunIsFetchedWhenCompleteOrClearedForTheNext) {
   Plug({.statusFlags = 1});
+  firmware->On(0x36, Reply{Hex("00 01", 34)});  // it waits for a trigger
   firmware->On(0x37, Reply{});
-  firmware->On(0x38, Reply{Hex("02", 36)});
+  firmware->On(0x38, [](const Bytes&) {
+    Clock::Advance(1);
+    return Reply{Hex("02", 36)};
+  });
   firmware->On(0x39, Reply{{}, NewerDevice::Floats(0, {7})});
   ASSERT_TRUE(Connect());
   AttachSensor(0);

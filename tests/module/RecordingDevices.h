@@ -45,8 +45,6 @@ inline std::vector<Bytes> Samples(size_t count) {
 // A device with a real and an integer channel, whose readings are both doubled.
 class RecordingDevice : public NewerDevices {
  protected:
-  RecordingDevice() : NewerDevices({.features = {"ff-enable-logging"}}) {}
-
   void MakeWithFlags(uint8_t statusFlags) {
     std::string map = TwoChannelMap();
     map.insert(map.find("<BaseUnit>D"),

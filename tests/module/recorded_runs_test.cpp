@@ -128,6 +128,17 @@ TEST_F(OfflineRuns, ADeviceWhoseStatusWentMissingIsAskedAgainBeforeItIsSetUp) {
   EXPECT_THAT(firmware->PayloadsOf(0x70), IsEmpty());
 }
 
+TEST_F(OfflineRuns, AfterARetrievalThatFailedTheNextRunIsNoLoggedOne) {
+  state = kCompleted;
+  Plug();
+  session.SetTimes(0.5, 1);
+  firmware->On(0x72, Reply{{}, Samples(10)});
+  RetrieveImpatiently(kRetrievalFailed);
+  session.Collect();
+  ExpectRun(3, 0, 0.5);
+  EXPECT_EQ(state, kCompleted);
+}
+
 // In any order. `isThere` looks into the device.
 void DoAll(std::vector<std::function<void()>> actions, const std::function<bool()>& isThere) {
   const unsigned seed = Seed();
@@ -281,6 +292,13 @@ TEST_F(FiniteRuns, GoOnWhileTheDeviceIsConnectedAgain) {
   PlayBack(1001);
   EXPECT_EQ(Retrieve(true), "");
   EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+}
+
+TEST_F(FiniteRuns, AreNotStartedByLiveReadingsWhenTheyWereOnlySetUp) {
+  state = kArmed;
+  Plug();
+  ExpectLiveReadouts();
+  EXPECT_EQ(state, kIdle);
 }
 
 TEST_F(FiniteRuns, MayBeLongerThanASensorsRing) {

@@ -213,7 +213,7 @@ class NewerWireless : public NewerSubject {
 class Use {
  public:
   Use(Subject& subject, const std::string& sensorMap)
-      : mSubject(subject), mSession({.sensorMap = sensorMap, .features = {"ff-enable-logging"}}) {}
+      : mSubject(subject), mSession({.sensorMap = sensorMap}) {}
 
   // Throws Wrong, naming the step.
   void Play() {
