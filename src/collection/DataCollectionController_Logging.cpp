@@ -56,7 +56,9 @@ void LabelWithOrigin(DataWorld& world, const StoreCollection& dataSet) {
   qor_udm_dataset_get_info(document, dataSet.GetId(), info.Clear());
   const std::string name = UdmText(info->name);
   const std::string& label = labels.begin()->second;
-  if (!world.ChangeDataSetName(dataSet.GetId(), name.empty() ? label : name + " [" + label + "]"))
+  const std::string suffix = "[" + label + "]";
+  if (name.ends_with(suffix)) return;  // it was made for this run
+  if (!world.ChangeDataSetName(dataSet.GetId(), name.empty() ? label : name + " " + suffix))
     Log(LogLevel::kWarning, "%s, %d: failed to update dataset name in UDM", kOperation, __LINE__);
 }
 

@@ -13,6 +13,7 @@ namespace {
 
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 using ::testing::SizeIs;
@@ -145,7 +146,9 @@ TEST_F(OfflineRuns, ARunIsRetrievedCalibratedAndDeletedOnlyWhenAskedFor) {
   EXPECT_EQ(At(session.Heard("settings-changed").back(), "params.duration").AsDouble(), 1249.5);
   EXPECT_THAT(firmware->PayloadsOf(0x6F), IsEmpty());
 
+  EXPECT_EQ(Retrieve(false), "");
   EXPECT_EQ(Retrieve(true), "");
+  EXPECT_THAT(session.Export("csv"), Not(HasSubstr("] ["))) << "a run is named once";
   EXPECT_NE(session.Column("Pull").Get("dataSetId").AsInt(), At(result, "newDataSetIDs.0").AsInt());
   ExpectRun(2500, 0, 0.5);
   EXPECT_THAT(firmware->PayloadsOf(0x6F), ElementsAre(Hex("02 00")));
