@@ -144,8 +144,14 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
 
   const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
+  // A device that comes back into reach finds the user's settings: its other sensors don't count.
+  const auto isLeaving = [&](const auto& other) {
+    return device && !device->IsConnected() &&
+           (!other->HasChannel() || other->GetDevice() == device);
+  };
   if (hasSensors) {
-    RecomputeCollectionParams(mDataCollection.GetSensors());
+    if (!std::ranges::all_of(mDataCollection.GetSensors(), isLeaving))
+      RecomputeCollectionParams(mDataCollection.GetSensors());
   } else if (!mExperiment.IsImported() && !IsLoading()) {
     ReturnToManualColumns(*dataSet);
   }

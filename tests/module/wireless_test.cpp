@@ -122,6 +122,23 @@ TEST_F(Wireless, ALostLinkIsReportedKeepsTheRowsAndCanBeMadeAgain) {
   EXPECT_THAT(session.Heard("device-error"), SizeIs(1));
 }
 
+TEST_F(Wireless, ADeviceThatWasOutOfReachFindsTheUsersSettings) {
+  radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
+  Connect(Discover("f"), 2);
+  CollectRamp();
+  radio->LoseLink("f");
+  ASSERT_TRUE(Eventually([&] {
+    session.Call("-poll-devices");
+    return !session.Heard("devmgr:bluetooth-device-removed").empty();
+  }));
+  session.Forget();
+  Connect(Discover("f"), 2);
+  session.Sync();
+  const pp::Var settings = session.Heard("settings-changed").back();
+  EXPECT_EQ(At(settings, "params.delta").AsDouble(), 0.5);
+  EXPECT_EQ(At(settings, "params.duration").AsDouble(), 50);
+}
+
 TEST_F(Wireless, ALostNotificationLeavesAGapAndIsReported) {
   radio->Place(BleGadget::NewerDevice("f", "HXL-FOR 0A1B2C3D", firmware));
   Connect(Discover("f"), 2);
