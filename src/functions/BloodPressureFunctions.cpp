@@ -290,7 +290,10 @@ std::shared_ptr<const BPCacheEntry> findSystolicAndDiastolic(
     Context& context, const std::shared_ptr<Evaluation::_Solution>& pressure,
     const std::shared_ptr<Evaluation::_Solution>& time) {
   const std::span<const double> pressures = Evaluation::SolutionValues(pressure, context).All();
-  const std::span<const double> times = Evaluation::SolutionValues(time, context).All();
+  const std::span<const double> shownTimes = Evaluation::SolutionValues(time, context).All();
+  std::vector<double> times(shownTimes.begin(), shownTimes.end());
+  const double secondsPerUnit = SecondsPerUnit(*time, context);
+  for (double& each : times) each *= secondsPerUnit;
   BPCacheKey key{pressure->GetSource().Description(), time->GetSource().Description(),
                  Fingerprint(times, Fingerprint(pressures, 0))};
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "src/calc/FormulaHost.h"
 #include "src/host/Logger.h"
 
 namespace qor::Functions {
@@ -88,6 +89,11 @@ std::optional<size_t> LastValueBefore(const Evaluation::ColumnValues* column, si
 
 double ScalarArgument(const Arguments& arguments, size_t index, Context& context) {
   return index < arguments.size() ? arguments[index]->ComputeOneValue(0, context) : kNan;
+}
+
+double SecondsPerUnit(const Evaluation::_Solution& argument, Context& context) {
+  const unsigned* const groupId = argument.GetColumnGroup();
+  return groupId ? FormulaHost::For(context.GetExperimentId())->GetSecondsPerUnit(*groupId) : 1;
 }
 
 }  // namespace qor::Functions

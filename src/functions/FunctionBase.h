@@ -156,6 +156,9 @@ class SeriesFunction : public FunctionBase {
 // The argument's value in row 0; NaN when it wasn't given.
 double ScalarArgument(const Arguments& arguments, size_t index, Context& context);
 
+// Of the argument's column; 1 when that has no unit of time, or the argument is no column.
+double SecondsPerUnit(const Evaluation::_Solution& argument, Context& context);
+
 // The last row before `row` that holds a value; nothing when there is none, or no column.
 std::optional<size_t> LastValueBefore(const Evaluation::ColumnValues* column, size_t row);
 

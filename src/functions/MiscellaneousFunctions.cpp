@@ -4,7 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include "src/calc/FormulaHost.h"
 #include "src/host/Logger.h"
 
 namespace qor::Functions {
@@ -125,11 +124,7 @@ std::vector<double> Rate::Compute(CalcCellChanges& changes, const Arguments& arg
       settings.interval, *first, *last, delta, settings.offset);
 
   // A rate by itself counts in X's own unit.
-  const unsigned* const groupId = arguments[1]->GetColumnGroup();
-  const double unit =
-      mUnit != 1 && groupId
-          ? mUnit / FormulaHost::For(context.GetExperimentId())->GetSecondsPerUnit(*groupId)
-          : mUnit;
+  const double unit = mUnit == 1 ? 1 : mUnit / SecondsPerUnit(*arguments[1], context);
 
   // Where windows begin hangs on all those before, so there is no going on from a later row.
   std::vector<double> rates(x.size(), kNan);

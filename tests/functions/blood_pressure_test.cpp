@@ -7,6 +7,7 @@
 #include <thread>
 
 #include "src/calc/Expression_App.h"
+#include "src/calc/FormulaHost.h"
 #include "tests/support/Sheet.h"
 
 using namespace qor;
@@ -40,9 +41,28 @@ size_t CountValues(const std::vector<double>& values) {
       std::count_if(values.begin(), values.end(), [](double value) { return !std::isnan(value); }));
 }
 
+class BloodPressure : public ::testing::Test {
+ protected:
+  BloodPressure() {
+    FormulaHost::SetFinder(
+        [](unsigned) -> std::shared_ptr<const FormulaHost> { return std::make_shared<Host>(); });
+  }
+  ~BloodPressure() override { FormulaHost::SetFinder(nullptr); }
+
+  static inline double sSecondsPerUnit = 1;
+
+ private:
+  struct Host : FormulaHost {
+    unsigned GetDerivativePoints() const override { return 7; }
+    unsigned GetSmoothingPoints() const override { return 7; }
+    std::vector<GroupColumn> GetColumnsOfGroup(unsigned) const override { return {}; }
+    double GetSecondsPerUnit(unsigned) const override { return sSecondsPerUnit; }
+  };
+};
+
 }  // namespace
 
-TEST(BloodPressure, IsReadFromARecording) {
+TEST_F(BloodPressure, IsReadFromARecording) {
   Sheet sheet = MakeRecording();
   const auto expectNumbers = [&](double tolerance) {
     EXPECT_NEAR(sheet.Compute("systolic(P, T)")[0], 129.9, tolerance);
@@ -57,12 +77,19 @@ TEST(BloodPressure, IsReadFromARecording) {
   EXPECT_GE(oscillations[905], 0);
   EXPECT_EQ(CountValues(sheet.Compute("round(oscillatoryPeaks(P, T))")), 49u);
 
+  // Times may be in minutes.
+  sSecondsPerUnit = 60;
+  for (double& time : sheet.columns['T']) time /= 60;
+  expectNumbers(0.1);
+  sSecondsPerUnit = 1;
+  for (double& time : sheet.columns['T']) time *= 60;
+
   // Struck samples don't cost the block of the trend that they lie in.
   for (size_t row = 20; row < 7000; row += 400) sheet.columns['P'][row] = kNan;
   expectNumbers(0.2);
 }
 
-TEST(BloodPressure, TellsRecordingsOfAnExperimentApart) {
+TEST_F(BloodPressure, TellsRecordingsOfAnExperimentApart) {
   Sheet sheet = MakeRecording();
   const double first = sheet.Compute("systolic(P, T)")[0];
   EXPECT_NEAR(sheet.Compute("systolic(P + 10, T)")[0], first + 10, 1e-9);
@@ -71,7 +98,7 @@ TEST(BloodPressure, TellsRecordingsOfAnExperimentApart) {
   EXPECT_NEAR(sheet.Compute("systolic(P, T)")[0], first + 5, 1e-9);
 }
 
-TEST(BloodPressure, IsEmptyWithoutEnoughHeartbeats) {
+TEST_F(BloodPressure, IsEmptyWithoutEnoughHeartbeats) {
   Sheet sheet = MakeRecording();
   sheet.columns['P'].resize(4000);
   sheet.columns['T'].resize(4000);
@@ -84,7 +111,7 @@ TEST(BloodPressure, IsEmptyWithoutEnoughHeartbeats) {
   EXPECT_TRUE(std::isnan(Value("systolic(100, 1)")));
 }
 
-TEST(BloodPressure, CacheServesManyThreadsAndForgetsClosedExperiments) {
+TEST_F(BloodPressure, CacheServesManyThreadsAndForgetsClosedExperiments) {
   BloodPressureCache& cache = BloodPressureCache::SharedInstance();
   const auto entry = std::make_shared<const Functions::BPCacheEntry>();
   const Functions::BPCacheKey key{"P", "T", 1};
