@@ -108,7 +108,7 @@ void TakeFromGateColumns(const DataWorld& world, PhotogateTimingParams& params) 
   for (const auto& group : world.GetGroups().GetGroups()) {
     const auto column = group->GetParams();
     if (!params.subMode) params.subMode = photogate::SubModeOf(column->sensorMapId);
-    if (column->sensorMapId.starts_with("CC_QPL_PULSE")) params.projectileUsesGateSeparation = true;
+    if (column->sensorMapId.starts_with("CC_QPL_GATE")) params.projectileUsesGateSeparation = false;
     const GateConstant* gate = FindGateConstant(column->sensorMapId, column->calcCustomEquation);
     if (!gate || gate->coefficient >= column->calcCoefficients.size()) continue;
     // The settings know but four units, and those only for motion.

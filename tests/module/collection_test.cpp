@@ -599,6 +599,8 @@ TEST_P(GateMeasures, ReachEarlierRunsWhenTheyChange) {
     const auto thermometer = session.AddSimulated("HXL-TMP");
     session.Sync();
     EXPECT_TRUE(isMeasured(factor - 1)) << "nobody has asked for another measure";
+    const pp::Var type = At(session.Heard("dw:session-started").back(), "params.params.type");
+    EXPECT_TRUE(type.is_undefined() || type.AsString() == "projectile-diameter");
     EXPECT_EQ(units(), tried.units);
     const bool isFirst = tried.subMode == std::string_view(kGateMeasures[0].subMode);
     EXPECT_NE(Set(kGateMeasures[isFirst ? 1 : 0], 1), "") << "that is another sub-mode";
