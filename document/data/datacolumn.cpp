@@ -115,13 +115,15 @@ std::string equation_text(const char* formula, const Info& info) {
 // Writes how the column is calculated into "DataSourceServer", in place of what was there.
 void add_calculated_column_source(QorUdmDocument& document, const Column& column, const Info& info)
     REQUIRES(document.lock) {
-  xmlNodePtr server = ensure_data_source_server(document);
-  while (xmlNodePtr old =
-             find_child_with(server, Tag::CalcColumnSource2, Tag::CalcOutColumnID, column.id))
-    release_element(document, old);
+  auto& sources = document.calculated_sources;
+  for (auto old = sources.find(column.id); old != sources.end(); old = sources.find(column.id))
+    release_element(document, old->second);
 
-  xmlNodePtr source = add_node(server, Tag::CalcColumnSource2, nullptr);
+  xmlNodePtr source =
+      add_node(ensure_data_source_server(document), Tag::CalcColumnSource2, nullptr);
+  sources.emplace(column.id, source);
   add_node_int(source, Tag::ID, column.source_id);
+  document.forget_found();
   add_node(source, Tag::BroadcastTo, "0");
   add_node_int(source, Tag::CalcOutColumnID, column.id);
   if (info.dependent_column_count && info.dependent_column_ids) {
@@ -171,8 +173,9 @@ bool get_calculated_source(const QorUdmDocument& document, const Column& column,
   if (!document.data_source_server) {
     UDM_LOG(kLogError, "Dataserver node is not set.");
   } else {
-    source = find_child_with(document.data_source_server, Tag::CalcColumnSource2,
-                             Tag::CalcOutColumnID, column.id);
+    const auto found = document.calculated_sources.lower_bound(column.id);
+    if (found != document.calculated_sources.end() && found->first == column.id)
+      source = found->second;
     if (!source) UDM_LOG(kLogError, "Failed to locate column source node.");
   }
   if (!source) {

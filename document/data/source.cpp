@@ -73,6 +73,7 @@ bool _qor_udm_source_add(QorUdmDocument& document, uint32_t id, const Info& info
   xmlNodePtr source =
       add_node(ensure_data_source_server(document), kSourceTags[info.type], nullptr);
   add_node_int(source, Tag::ID, id);
+  document.forget_found();
   add_node(source, Tag::BroadcastTo, "0");
   Info stored = info;
   if (!stored.name) stored.name = kDefaultName;
@@ -103,8 +104,14 @@ uint32_t qor_udm_source_count(QorUdmDocumentId document) {
   return child_count(document, Tag::DataSourceServer, Tag::NotInTable, 0);
 }
 
-uint32_t qor_udm_source_get_nth(QorUdmDocumentId document, uint32_t n) {
-  return child_get_nth(document, Tag::DataSourceServer, Tag::NotInTable, 0, n);
+uint32_t qor_udm_source_get_nth(QorUdmDocumentId document_id, uint32_t n) {
+  const DocumentRef document = get_document(document_id);
+  if (!document) return 0;
+  qor::ReaderLock lock(document->lock);
+  const auto sources = document->sources();
+  if (n < sources->size()) return (*sources)[n].id;
+  UDM_LOG(kLogError, "Child index %d is OOB (max %d)", n, static_cast<int>(sources->size()) - 1);
+  return 0;
 }
 
 bool qor_udm_source_get_info(QorUdmDocumentId document_id, uint32_t id, Info* info) {
@@ -114,12 +121,13 @@ bool qor_udm_source_get_info(QorUdmDocumentId document_id, uint32_t id, Info* in
   if (!document) return false;
   qor::ReaderLock lock(document->lock);
   if (!document->data_source_server) return false;
-  const xmlNode* source =
-      find_child_with(document->data_source_server, Tag::NotInTable, Tag::ID, id);
-  if (!source) {
+  const auto sources = document->sources();
+  const auto found = std::ranges::find(*sources, id, &QorUdmDocument::Source::id);
+  if (found == sources->end()) {
     UDM_LOG(kLogError, "Unable to set context node.");
     return false;
   }
+  const xmlNode* source = found->element;
   const char* name = reinterpret_cast<const char*>(source->name);
   const Tag tag = qor_udm_tag_to_type(name);
   if (tag == Tag::NotInTable) {

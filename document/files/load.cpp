@@ -260,6 +260,10 @@ void load_objects(QorUdmDocument& document, Change& change) REQUIRES(document.lo
   if (document.data_source_server == nullptr) {
     UDM_LOG(kLogError, "DataSourceServer missing from document");
   }
+  for (const xmlNodePtr source : children(document.data_source_server, Tag::CalcColumnSource2)) {
+    if (find_child(source, Tag::CalcOutColumnID) != nullptr)
+      document.calculated_sources.emplace(get_tag_uint(source, Tag::CalcOutColumnID), source);
+  }
   if (document.data_world == nullptr) UDM_LOG(kLogError, "DataWorld is missing from document");
 
   qor_udm_document_load_datasets(document, change);

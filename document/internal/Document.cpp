@@ -49,7 +49,7 @@ void QorUdmDocument::set_info(const _QorUdmDocumentInfo& info) {
 }
 
 std::shared_ptr<const QorUdmDocument::Subordinates> QorUdmDocument::subordinates() {
-  qor::MutexLock guard(mSubordinatesMutex);
+  qor::MutexLock guard(mFoundMutex);
   if (!mSubordinates) {
     auto found = std::make_shared<Subordinates>();
     for (const xmlNodePtr element : udm::children(page))
@@ -60,9 +60,22 @@ std::shared_ptr<const QorUdmDocument::Subordinates> QorUdmDocument::subordinates
   return mSubordinates;
 }
 
-void QorUdmDocument::forget_subordinates() {
-  qor::MutexLock guard(mSubordinatesMutex);
+std::shared_ptr<const std::vector<QorUdmDocument::Source>> QorUdmDocument::sources() {
+  qor::MutexLock guard(mFoundMutex);
+  if (!mSources) {
+    auto found = std::make_shared<std::vector<Source>>();
+    for (const xmlNodePtr element : udm::children(data_source_server))
+      if (udm::find_child(element, udm::Tag::ID) != nullptr)
+        found->push_back({udm::get_tag_uint(element, udm::Tag::ID), element});
+    mSources = std::move(found);
+  }
+  return mSources;
+}
+
+void QorUdmDocument::forget_found() {
+  qor::MutexLock guard(mFoundMutex);
   mSubordinates = nullptr;
+  mSources = nullptr;
 }
 
 bool QorUdmDocument::BeginEmission() {
@@ -351,6 +364,14 @@ void forget_element(QorUdmDocument& document, xmlNodePtr element) REQUIRES(docum
   for (const Section& section : kSections) {
     if (document.*section.element == element) document.*section.element = nullptr;
   }
+  if (has_tag(element, Tag::CalcColumnSource2)) {
+    auto& sources = document.calculated_sources;
+    const auto same = sources.equal_range(get_tag_uint(element, Tag::CalcOutColumnID));
+    const auto own = std::find_if(same.first, same.second, [element](const auto& source) {
+      return source.second == element;
+    });
+    if (own != same.second) sources.erase(own);
+  }
   if (QorUdmNode* object = object_of(element)) {
     object->element = nullptr;
     object->disposed = true;
@@ -375,7 +396,7 @@ void release_element(QorUdmDocument& document, xmlNodePtr element) {
     if (node == element) break;
     node = node->next;
   }
-  document.forget_subordinates();
+  document.forget_found();
   xmlUnlinkNode(element);
   xmlFreeNode(element);
 }

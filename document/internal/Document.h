@@ -22,6 +22,7 @@
 
 #include <array>
 #include <atomic>
+#include <map>
 #include <memory>
 #include <string>
 #include <unordered_map>
@@ -166,6 +167,10 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
 
   udm::ObjectIndex objects GUARDED_BY(lock);
 
+  // The elements "CalcColumnSource2", by the column that they calculate. Where a file has several
+  // for one, the first counts.
+  std::multimap<uint32_t, xmlNodePtr> calculated_sources GUARDED_BY(lock);
+
   // Objects that left the index while somebody still uses them: their last signals may be on their
   // way, and whoever stops observing must be able to wait for them.
   std::vector<std::weak_ptr<QorUdmNode>> removed GUARDED_BY(lock);
@@ -204,10 +209,18 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
   // The elements of the page that belong to another object, by its id: their "SubordinateToID".
   // The answer holds as long as the lock does.
   using Subordinates = std::unordered_map<uint32_t, std::vector<xmlNodePtr>>;
-  std::shared_ptr<const Subordinates> subordinates() REQUIRES_SHARED(lock)
-      EXCLUDES(mSubordinatesMutex);
-  // An element came or went.
-  void forget_subordinates() REQUIRES(lock) EXCLUDES(mSubordinatesMutex);
+  std::shared_ptr<const Subordinates> subordinates() REQUIRES_SHARED(lock) EXCLUDES(mFoundMutex);
+
+  // The children of "DataSourceServer" that have an "ID", in their order. Formulas are among them,
+  // so there may be thousands. The answer holds as long as the lock does.
+  struct Source {
+    uint32_t id;
+    const xmlNode* element;
+  };
+  std::shared_ptr<const std::vector<Source>> sources() REQUIRES_SHARED(lock) EXCLUDES(mFoundMutex);
+
+  // An element of the page or a source came or went: both are looked for again.
+  void forget_found() REQUIRES(lock) EXCLUDES(mFoundMutex);
 
   // Counts the emissions under way, so that freeing the document can wait for them.
   bool BeginEmission() EXCLUDES(mEmissionMutex);  // false once the document is silent
@@ -221,8 +234,9 @@ struct QorUdmDocument : std::enable_shared_from_this<QorUdmDocument> {
     _QorUdmDocumentInfo record;  // points into the texts above
   };
   std::vector<std::unique_ptr<const Info>> mInfos GUARDED_BY(lock);  // the last one holds
-  qor::Mutex mSubordinatesMutex;
-  std::shared_ptr<const Subordinates> mSubordinates GUARDED_BY(mSubordinatesMutex);
+  qor::Mutex mFoundMutex;
+  std::shared_ptr<const Subordinates> mSubordinates GUARDED_BY(mFoundMutex);
+  std::shared_ptr<const std::vector<Source>> mSources GUARDED_BY(mFoundMutex);
   qor::Mutex mKeptMutex;
   std::vector<std::shared_ptr<const void>> mKept GUARDED_BY(mKeptMutex);
   qor::Mutex mEmissionMutex;

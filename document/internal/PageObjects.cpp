@@ -45,7 +45,7 @@ xmlNodePtr append_object(QorUdmDocument& document, ElementKind kind, uint32_t id
   xmlNodePtr element =
       xmlAddChild(section_element(document, kind.section), new_element(document.xml, kind.tag));
   add_node_int(element, Tag::ID, id);
-  document.forget_subordinates();
+  document.forget_found();
   return element;
 }
 

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "document/qor_udm.h"
 #include "document/qor_udm_cells.h"
 #include "tests/document/DataFixture.h"
 
@@ -145,6 +146,57 @@ TEST_F(Columns, ThatAreCalculatedKeepTheirFormula) {
   xml = document.Text();
   EXPECT_EQ(ElementText(xml, "CalcColumnSource2", 1), "(none)");
   EXPECT_EQ(ElementText(xml, "DataObjectDataSource", 1), std::to_string(read.source_id));
+}
+
+TEST_F(Columns, ThatAreCalculatedFollowTheFirstOfTheirSources) {
+  _QorUdmDatacolumnInfo info = ColumnInfo("Sum", kQorUdmStoreCalculated);
+  info.equation_type = kQorUdmEqCustom;
+  info.custom_equation = "first";
+  const uint32_t column = qor_udm_datacolumn_add(document, dataset, &info);
+  const auto open = [](const std::string& xml) {
+    return qor_udm_document_from_string(nullptr, xml.data(), static_cast<uint32_t>(xml.size()));
+  };
+  const auto formula = [column](QorUdmDocumentId id) {
+    _QorUdmDatacolumnInfo read;
+    read.mask = kQorUdmColumnCalculated;
+    const bool found = qor_udm_datacolumn_get_info(id, column, &read);
+    const std::string text = found && read.custom_equation ? read.custom_equation : "(none)";
+    qor_udm_datacolumn_info_destroy(&read);
+    return text;
+  };
+
+  std::string xml = document.Text();
+  const std::string end = "</CalcColumnSource2>";
+  const size_t first = xml.find("<CalcColumnSource2>");
+  std::string second = xml.substr(first, xml.find(end) + end.size() - first);
+  second.replace(second.find("first"), 5, "second");
+  const QorUdmDocumentId doubled = open(xml.insert(xml.find(end) + end.size(), second));
+  EXPECT_EQ(formula(doubled), "first");
+  EXPECT_EQ(qor_udm_source_count(doubled), 2u);
+
+  // A new formula takes the place of both.
+  info.custom_equation = "third";
+  info.mask = kQorUdmColumnCalculated;
+  EXPECT_TRUE(qor_udm_datacolumn_set_info(doubled, column, &info));
+  EXPECT_EQ(formula(doubled), "third");
+  const QorUdmDocumentId reopened = open(Take(qor_udm_document_to_string(doubled, nullptr)));
+  EXPECT_EQ(formula(reopened), "third");
+
+  // Sources are found by their place and their id, whatever came and went before.
+  ASSERT_EQ(qor_udm_source_count(reopened), 1u);
+  const uint32_t source = qor_udm_source_get_nth(reopened, 0);
+  _QorUdmSourceInfo device;
+  device.type = kQorUdmSourceSoft;
+  const uint32_t added = qor_udm_source_add(reopened, &device);
+  EXPECT_EQ(qor_udm_source_get_nth(reopened, 1), added);
+  EXPECT_TRUE(qor_udm_source_remove(reopened, source));
+  EXPECT_EQ(formula(reopened), "(none)");
+  EXPECT_EQ(qor_udm_source_get_nth(reopened, 0), added);
+  EXPECT_FALSE(qor_udm_source_get_info(reopened, source, &device));
+  EXPECT_TRUE(qor_udm_source_get_info(reopened, added, &device));
+  qor_udm_source_info_destroy(&device);
+  qor_udm_document_free(doubled);
+  qor_udm_document_free(reopened);
 }
 
 TEST_F(Columns, KeepTheirProperties) {
