@@ -39,6 +39,9 @@ class PinnedColumn {
   // `values`. Nothing is read from a text column.
   uint32_t Read(uint32_t first, std::span<double> values, std::span<uint8_t> flags = {}) const;
 
+  // The struck rows before row `end`, in ascending order.
+  std::vector<uint32_t> StruckRows(uint32_t end) const;
+
   // Overwrites cells from `first` on and adds those that are missing, as
   // qor_udm_datacell_set_doubles does: NaN makes an empty cell, struck cells stay struck.
   bool Write(uint32_t first, std::span<const double> values, bool quiet);

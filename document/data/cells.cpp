@@ -105,6 +105,19 @@ uint32_t PinnedColumn::Read(uint32_t first, std::span<double> values,
   return count;
 }
 
+std::vector<uint32_t> PinnedColumn::StruckRows(uint32_t end) const {
+  std::vector<uint32_t> rows;
+  with_column(mColumn, [&](Column& column, Signals&) {
+    qor::MutexLock lock(column.cells_lock);
+    const Cells& cells = column.cells;
+    end = std::min(end, cells.Count());
+    for (uint32_t row = 0; row < end; ++row)
+      if (cells.IsStruck(row)) rows.push_back(row);
+    return true;
+  });
+  return rows;
+}
+
 bool PinnedColumn::Write(uint32_t first, std::span<const double> values, bool quiet) {
   return change_column(mColumn, quiet, [&](Cells& cells) {
     return can_reach(cells, first) && cells.Write(first, values);

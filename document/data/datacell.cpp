@@ -306,8 +306,7 @@ bool qor_udm_datacell_is_struck(QorUdmDocumentId document, uint32_t column, uint
       UDM_LOG(kLogProgress, "row %d is out of bounds", row);
       return false;
     }
-    if (cells.IsText()) return ParseTextCell(cells.Lines()[row]).struck;
-    return (cells.Flags()[row] & kQorUdmCellStruck) != 0;
+    return cells.IsStruck(row);
   });
 }
 

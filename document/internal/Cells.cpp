@@ -331,6 +331,10 @@ double leading_number(std::string_view text) {
   return value;
 }
 
+bool Cells::IsLineStruck(uint32_t row) const {
+  return ParseTextCell(mLines[row]).struck;
+}
+
 TextCell ParseTextCell(std::string_view line) {
   // Other writers give other types than 1. A label such as "Z30" is no mark.
   const bool struck = line.size() >= 5 && line.starts_with("Z3 ") && line[4] == ':';

@@ -38,6 +38,10 @@ class Cells {
     return line.empty() || line == "Z1 1:" || line == "Z3 1:";
   }
 
+  bool IsStruck(uint32_t row) const {
+    return mText ? IsLineStruck(row) : (mFlags[row] & kStruck) != 0;
+  }
+
   // The first row that differs from what was last written or parsed.
   uint32_t FirstChanged() const { return mFirstChanged; }
 
@@ -126,6 +130,7 @@ class Cells {
 
   static constexpr uint8_t kStruck = 2;
 
+  bool IsLineStruck(uint32_t row) const;
   bool Grow(uint64_t rows);
   void EndWholeColumnEmpty();
   void ParseLines(std::string_view lines);

@@ -554,18 +554,8 @@ void StoreCollection::UnstrikeAllRows() {
 bool StoreCollection::GetStruckRows(uint32_t columnId, pp::VarArray& rows) const {
   if (!HasStore(columnId)) return false;
   const udm::PinnedColumn cells(GetDocumentId(), columnId);
-  const uint32_t rowCount = GetRowCount();
-  if (!cells.IsNumeric()) {
-    for (uint32_t row = 0; row < std::min(rowCount, cells.Count()); ++row)
-      if (qor_udm_datacell_is_struck(GetDocumentId(), columnId, row))
-        rows.Append(pp::Var(static_cast<int32_t>(row)));
-    return true;
-  }
-  std::vector<double> values(std::min(rowCount, cells.Count()));
-  std::vector<uint8_t> flags(values.size());
-  const uint32_t count = cells.Read(0, values, flags);
-  for (uint32_t row = 0; row < count; ++row)
-    if (flags[row] & kQorUdmCellStruck) rows.Append(pp::Var(static_cast<int32_t>(row)));
+  for (const uint32_t row : cells.StruckRows(GetRowCount()))
+    rows.Append(pp::Var(static_cast<int32_t>(row)));
   return true;
 }
 

@@ -202,6 +202,7 @@ TEST_F(Cells, OfTextAreLines) {
   EXPECT_TRUE(qor_udm_datacell_set_struck(document, column, true, 1));
   EXPECT_FALSE(qor_udm_datacell_set_struck(document, column, true, 1));
   EXPECT_TRUE(qor_udm_datacell_is_struck(document, column, 1));
+  EXPECT_THAT(udm::PinnedColumn(document, column).StruckRows(9), testing::ElementsAre(1));
   EXPECT_TRUE(qor_udm_datacell_remove(document, column, 2, 3, true));
   EXPECT_EQ(Rows(document, column), "one|Z3 1:two|six|");
   EXPECT_TRUE(qor_udm_datacolumn_set_struck(document, column, false, 1, 1));
@@ -337,7 +338,8 @@ TEST_F(Cells, AreReadAndWrittenInRuns) {
   const uint8_t marks[] = {2, 0};
   EXPECT_TRUE(column.Write(19, two, marks, true));
   EXPECT_EQ(column.Count(), 21u);
-  EXPECT_TRUE(qor_udm_datacell_is_struck(document, id, 19));
+  EXPECT_THAT(column.StruckRows(21), testing::ElementsAre(19));
+  EXPECT_THAT(column.StruckRows(19), testing::IsEmpty());
 
   // What is gone can be asked, but has nothing.
   qor_udm_datacolumn_remove(document, id);
