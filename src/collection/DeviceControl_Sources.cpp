@@ -121,21 +121,33 @@ void SetupDeviceChannels(const std::shared_ptr<Device>& device, const IsWanted& 
 
 }  // namespace
 
-// The source that the document has for such a device; 0 when it has none. Two devices of one kind
-// get a source each, as far as there are any, and one that was unplugged goes on with its own.
+// The source that the document has for such a device; 0 when it has none left. Two devices of one
+// kind never share one, and one that was unplugged goes on with its own. A wireless one that has
+// gone leaves its source to another, unless there is one that nobody has had.
 uint32_t DeviceControl::ClaimSource(const Device& device) const {
-  std::vector<uint32_t> taken;
-  for (const KnownDevice& known : mDevices) taken.push_back(known.sourceId);
-  if (const uint32_t left = FindSourceLeft(mExperiment.GetId(), device, taken)) return left;
+  std::vector<uint32_t> known, inUse;
+  for (const KnownDevice& other : mDevices) {
+    known.push_back(other.sourceId);
+    if (other.device->GetState() != DeviceState::DISCONNECTED) inUse.push_back(other.sourceId);
+  }
   const Udm& udm = mExperiment.GetUdm();
   const QorUdmSourceType kind = SourceTypeOf(device);
   const bool isSpectrometer = IsXJ() || kind == kQorUdmSourceOceanOptics;
-  const uint32_t named =
-      udm.ClaimRequiredDevice(isSpectrometer ? "SPEC" : device.GetOrderCode(), taken);
-  return named != 0 ? named : udm.ClaimRequiredDevice(kind, taken);
+  const std::string name = isSpectrometer ? "SPEC" : device.GetOrderCode();
+  for (const auto& taken : {known, inUse}) {
+    if (const uint32_t id = FindSourceLeft(mExperiment.GetId(), device, taken)) return id;
+    if (const uint32_t id = udm.ClaimRequiredDevice(name, taken)) return id;
+    if (const uint32_t id = udm.ClaimRequiredDevice(kind, taken)) return id;
+  }
+  return 0;
 }
 
 void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {
+  for (KnownDevice& other : mDevices) {
+    if (sourceId == 0 || other.sourceId != sourceId || other.device == device) continue;
+    other.sourceId = 0;
+    other.device->SetSourceId(0);
+  }
   Know(device).sourceId = sourceId;
   device->SetSourceId(sourceId);
 }

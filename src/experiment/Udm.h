@@ -87,8 +87,8 @@ class Udm {
   bool Export(const std::string& path, const std::string& /*format*/) { return Save(path); }
 
   void PopulateRequiredDevices();
-  // The document's first source of that name, or without a name and of that kind, but rather one
-  // that isn't `taken`; 0 when it has none.
+  // The document's first source of that name, or without a name and of that kind, that isn't
+  // `taken`; 0 when it has none.
   unsigned ClaimRequiredDevice(const std::string& name,
                                const std::vector<uint32_t>& taken = {}) const;
   unsigned ClaimRequiredDevice(QorUdmSourceType kind, const std::vector<uint32_t>& taken) const;

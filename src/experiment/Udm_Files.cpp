@@ -190,13 +190,10 @@ void Udm::PopulateRequiredDevices() {
 
 template <class Matches>
 unsigned Udm::FindRequiredDevice(const Matches& matches, const std::vector<uint32_t>& taken) const {
-  unsigned first = 0;
-  for (const RequiredDevice& device : mRequiredDevices) {
-    if (!matches(device) || device.claimed) continue;
-    if (std::ranges::count(taken, device.sourceId) == 0) return device.sourceId;
-    if (first == 0) first = device.sourceId;
-  }
-  return first;
+  for (const RequiredDevice& device : mRequiredDevices)
+    if (matches(device) && !device.claimed && std::ranges::count(taken, device.sourceId) == 0)
+      return device.sourceId;
+  return 0;
 }
 
 unsigned Udm::ClaimRequiredDevice(const std::string& name,

@@ -680,6 +680,31 @@ TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
 }
 
+TEST_F(Collection, TakesATwinIntoAReopenedFileWithChannelsOfItsOwn) {
+  session.AddSimulated("HXL-FOR");
+  const auto reopen = [&] {
+    const std::string saved = session.Export();
+    session.Close();
+    session.Forget();
+    session.Import(saved);
+    session.WaitFor("sensor-ready");
+  };
+  reopen();
+  const auto twin = session.AddSimulated("HXL-FOR");
+  session.Forget();
+  session.Call("enable-device-channel",
+               Json(R"({"deviceId": $, "channelId": 2, "enable": true})", twin.id));
+  session.WaitFor("sensor-ready");
+  session.Sync();
+  const auto columns = session.ColumnNames();
+  ASSERT_THAT(columns, SizeIs(4));
+  reopen();
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
+}
+
 TEST_F(Collection, IsReopenedWithTheColumnOfTheTwinThatStayed) {
   const auto first = session.AddSimulated("HXL-TMP");
   session.AddSimulated("HXL-TMP");

@@ -136,6 +136,31 @@ TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
   EXPECT_FALSE(device->IsConnected());
 }
 
+TEST_F(FakeDevices, TakeThePlaceOfOneThatHasGoneButNeverShareIt) {
+  const auto connect = [&](const char* address) {
+    const auto device = Make(address, DeviceType::FEN_DIRECT_BLE);
+    device->UpdateInfo([](DeviceInfo& info) { info.orderCode = "PROBE"; });
+    const int id = Plug(device);
+    session.Call("connect-bluetooth-device", Json(R"({"deviceId": $})", id));
+    session.WaitFor("sensor-ready");
+    return id;
+  };
+  const auto sources = [&] {
+    const pp::VarArray named(session.Call("get-hxl-device-sources"));
+    std::vector<int> devices;
+    for (uint32_t i = 0; i < named.GetLength(); ++i)
+      devices.push_back(At(named.Get(i), "deviceId").AsInt());
+    return devices;
+  };
+  const int empty = connect("00:11;Probe 1");
+  session.Call("disconnect-device", Json(R"({"deviceId": $})", empty));
+  const int next = connect("00:12;Probe 2");
+  EXPECT_THAT(sources(), ElementsAre(next));
+  session.Call("connect-bluetooth-device", Json(R"({"deviceId": $})", empty));
+  session.WaitFor("sensor-ready");
+  EXPECT_THAT(sources(), ElementsAre(next, empty));
+}
+
 TEST_F(FakeDevices, KeepNobodyWaitingWhileTheyConnect) {
   const auto answers = std::make_shared<std::atomic<bool>>(false);
   driver->On("ConnectDevice", [=](Device&) { return Eventually([&] { return answers->load(); }); });
