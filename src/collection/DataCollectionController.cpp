@@ -220,10 +220,11 @@ void DataCollectionController::SuspendDevices() {
   EndLocalRun();
   mDataCollection.EndLoggedRun();
   SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
-  DismissSensors();  // their ids are about to be those of another document
+  LendSensors();
 }
 
 void DataCollectionController::ResumeDevices() {
+  TellOfLostSensors();
   SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   ApplySensorAutoConnect();
   if (!mInExperiment) return;

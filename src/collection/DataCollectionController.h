@@ -238,6 +238,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void Enlist(const std::shared_ptr<Sensor>& sensor);
   void EnlistAttachedSensors();
   void DismissSensors();
+  void LendSensors();
+  void TellOfLostSensors();
   void RemoveColumnsLeftEmpty();
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
@@ -278,6 +280,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   SensorWorld::AttachmentLock mAttachmentLock;
 
   // The loop's own.
+  // With the names by which this experiment's client knows them.
+  std::vector<std::pair<pp::VarDictionary, std::shared_ptr<Sensor>>> mLentSensors;
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mStopAfterSpectrum = false;
   bool mRecomputeAfterRun = false;

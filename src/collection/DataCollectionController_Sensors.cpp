@@ -116,6 +116,21 @@ void DataCollectionController::DismissSensors() {
   }
 }
 
+// To a newer experiment, whose document gives them other ids.
+void DataCollectionController::LendSensors() {
+  for (const auto& sensor : mDataCollection.GetSensors())
+    mLentSensors.emplace_back(UniqueIdOf(*sensor), sensor);
+  DismissSensors();
+}
+
+// The client still counts on all that were lent. Those whose devices are here are announced anew.
+void DataCollectionController::TellOfLostSensors() {
+  for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
+    params.Set("haveSensors", false);
+    if (!sensor->HasChannel()) Notify("sensor-removed", params);
+  }
+}
+
 void DataCollectionController::OnSensorRemoved(std::shared_ptr<Sensor> sensor) {
   // The list may still hold sensors whose removal waits on the loop.
   const auto remains = [&](const auto& other) { return other != sensor && other->HasChannel(); };

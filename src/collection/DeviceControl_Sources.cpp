@@ -1,8 +1,12 @@
 // Devices as the sources of the document, and the channels that the document wants of them.
 
 #include <algorithm>
+#include <map>
 #include <set>
 #include <string>
+#include <tuple>
+#include <utility>
+#include <vector>
 
 #include "src/collection/DeviceControl.h"
 #include "src/collection/DeviceManager.h"
@@ -13,6 +17,7 @@
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/host/UdmRecord.h"
+#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -60,18 +65,28 @@ uint32_t AddSource(uint32_t documentId, const Device& device) {
   return qor_udm_source_add(documentId, &source);
 }
 
-// The numbers of the channels on a source whose sensors have a column in the document.
-std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
-  std::set<int> channels;
-  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> sensor;
+using SensorRecord = UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy>;
+
+// The records of the sensors that have a column in the document.
+std::vector<SensorRecord> SensorsInUse(uint32_t documentId) {
+  std::vector<SensorRecord> sensors;
   UdmRecord<_QorUdmDatacolumnInfo, qor_udm_datacolumn_info_destroy> column;
   const uint32_t count = qor_udm_sensor_count(documentId);
   for (uint32_t n = 0; n < count; ++n) {
-    const uint32_t id = qor_udm_sensor_get_nth(documentId, n);
-    if (!qor_udm_sensor_get_info(documentId, id, sensor.Clear()) || sensor->source_id != sourceId ||
-        sensor->offline ||
-        !qor_udm_datacolumn_get_info(documentId, sensor->column_id, column.Clear()))
-      continue;
+    SensorRecord sensor;
+    if (qor_udm_sensor_get_info(documentId, qor_udm_sensor_get_nth(documentId, n), &*sensor) &&
+        !sensor->offline &&
+        qor_udm_datacolumn_get_info(documentId, sensor->column_id, column.Clear()))
+      sensors.push_back(std::move(sensor));
+  }
+  return sensors;
+}
+
+// The numbers of the channels on a source whose sensors have a column in the document.
+std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
+  std::set<int> channels;
+  for (const SensorRecord& sensor : SensorsInUse(documentId)) {
+    if (sensor->source_id != sourceId) continue;
     const int channel = static_cast<int>(sensor->channel);
     Log("%s, %d: active channel %d, selectedWavelength %f", "SetupDeviceChannelsFromUDM", __LINE__,
         channel, sensor->ocean_optics_wavelength);
@@ -80,28 +95,55 @@ std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
   return channels;
 }
 
-// A source of such a device that none of the present ones has, or 0. Files may have several from
-// one device: the one with the most channels in use is the one that it was used with.
-uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
-                        const std::vector<uint32_t>& taken) {
+// Those that the document has for such a device.
+std::vector<uint32_t> FindSources(uint32_t documentId, const Device& device) {
   const QorUdmSourceType kind = SourceTypeOf(device);
   const std::string name = IsNamedByOrderCode(kind) ? device.GetOrderCode() : "";
-  uint32_t best = 0;
-  size_t mostChannels = 0;
+  std::vector<uint32_t> sources;
   UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
   const uint32_t count = qor_udm_source_count(documentId);
   for (uint32_t n = 0; n < count; ++n) {
     const uint32_t id = qor_udm_source_get_nth(documentId, n);
-    if (std::ranges::count(taken, id) > 0 ||
-        !qor_udm_source_get_info(documentId, id, source.Clear()) || UdmText(source->name) != name ||
-        (name.empty() && source->type != kind))
-      continue;
+    if (qor_udm_source_get_info(documentId, id, source.Clear()) && UdmText(source->name) == name &&
+        (!name.empty() || source->type == kind))
+      sources.push_back(id);
+  }
+  return sources;
+}
+
+// A source of such a device that isn't taken, or 0. Files may have several from one device: the one
+// with the most channels in use is the one that it was used with.
+uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
+                        const std::vector<uint32_t>& taken) {
+  uint32_t best = 0;
+  size_t mostChannels = 0;
+  for (const uint32_t id : FindSources(documentId, device)) {
+    if (std::ranges::count(taken, id) > 0) continue;
     const size_t channels = ChannelsInUse(documentId, id).size();
     if (best != 0 && channels <= mostChannels) continue;
     best = id;
     mostChannels = channels;
   }
   return best;
+}
+
+// Older files have the sensors of several like devices under one source. The device gets those that
+// are one too many for it, under a source of its own.
+void TakeShareOfSource(uint32_t documentId, const Device& device, uint32_t sourceId) {
+  const std::vector<uint32_t> sources = FindSources(documentId, device);
+  std::map<std::tuple<uint32_t, uint32_t, std::string>, std::vector<uint32_t>> places;
+  for (const SensorRecord& sensor : SensorsInUse(documentId))
+    if (sensor->source_id != sourceId && std::ranges::count(sources, sensor->source_id) > 0)
+      places[{sensor->source_id, sensor->channel, UdmText(sensor->id_name)}].push_back(
+          sensor->sensor_id);
+  for (const auto& [place, sensors] : places) {
+    const auto isFree = [&](uint32_t id) {
+      return !SensorWorld::Instance()->GetOwner(documentId, id);
+    };
+    const auto last = std::find_if(sensors.rbegin(), sensors.rend(), isFree);
+    if (sensors.size() > 1 && last != sensors.rend())
+      qor_udm_sensor_set_source(documentId, *last, sourceId);
+  }
 }
 
 // Switches the channels as `isWanted` says of each. The client hears of the device once.
@@ -155,7 +197,11 @@ void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t 
 // The device gets the channels that the document has for the source, or else its usual ones.
 void DeviceControl::BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId) {
   // Read first: with the id the device begins to enter its present sensors, one by one.
-  const std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
+  std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
+  if (inUse.empty()) {
+    TakeShareOfSource(mExperiment.GetId(), *device, sourceId);
+    inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
+  }
   SetSourceId(device, sourceId);
   if (!IsXJ() && !device->HasUserConfigurableChannels()) return;
   SetupDeviceChannels(device, [&](const DeviceChild& channel) {

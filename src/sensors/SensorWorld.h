@@ -244,6 +244,8 @@ class SensorWorld final : public SensorDelegate {
   bool MatchSensor(const Sensor& sensor, uint32_t documentId,
                    const _QorUdmSensorInfo& record) const;
   Fit FitOf(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) const;
+  // Whether another device that is here has yet to bring the sensor that the record is for.
+  bool IsAwaited(const Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) const;
 
   static Naming DetectNaming(uint32_t documentId);
   Naming GetNaming(uint32_t documentId) const EXCLUDES(mMutex);

@@ -124,6 +124,12 @@ std::shared_ptr<const SensorInfo> FindBuiltInSensor(uint32_t documentId,
   return entry->id == UdmText(record.id_name) ? entry : nullptr;
 }
 
+// Only the sensor in a socket may turn up on another device.
+bool HasBuiltInSensor(const DeviceChild& channel) {
+  const DeviceType type = channel.GetDevice().GetType();
+  return !channel.IsAutoId() || type == DeviceType::FEN_TEMP || type == DeviceType::FEN_MOTION;
+}
+
 void Adopt(Sensor& sensor, uint32_t documentId, const _QorUdmSensorInfo& record) {
   sensor.SetRecord({documentId, record.sensor_id});
   sensor.SetModeX4(record.x4_mode);
@@ -206,12 +212,32 @@ std::shared_ptr<Sensor> SensorWorld::GetOwner(uint32_t documentId, uint32_t reco
   return FindSensor([&](const Sensor& sensor) { return sensor.GetRecord() == record; });
 }
 
+bool SensorWorld::IsAwaited(const Sensor& sensor, uint32_t documentId,
+                            const _QorUdmSensorInfo& record) const {
+  const auto isForIt = [&](const DeviceChild* channel) {
+    if (!std::cmp_equal(record.channel, channel->GetChannel()) || !HasBuiltInSensor(*channel) ||
+        !channel->IsEnabled())
+      return false;
+    const auto present = channel->GetSensor();
+    return !present || present->GetRecord().documentId != documentId;
+  };
+  const auto own = sensor.GetDevice();
+  for (const auto& driver : GetDrivers())
+    for (const auto& device : driver->GetDevices())
+      if (device != own && device->IsConnected() && record.source_id != 0 &&
+          device->GetSourceId() == record.source_id &&
+          std::ranges::any_of(device->GetChildren(), isForIt))
+        return true;
+  return false;
+}
+
 void SensorWorld::SetSensorId(Sensor& sensor) {
   const uint32_t documentId = CurrentDocument();
   const std::vector<SensorRecord> records = ReadRecords(documentId);
   const auto fit = [&](const SensorRecord& record) {
-    return GetOwner(documentId, record->sensor_id) ? Fit::kNone
-                                                   : FitOf(sensor, documentId, *record);
+    const Fit found =
+        GetOwner(documentId, record->sensor_id) ? Fit::kNone : FitOf(sensor, documentId, *record);
+    return found != Fit::kNone && IsAwaited(sensor, documentId, *record) ? Fit::kNone : found;
   };
   const auto best = std::ranges::min_element(records, {}, fit);
   if (best == records.end() || fit(*best) == Fit::kNone) return AddSensorToUdm(sensor, documentId);

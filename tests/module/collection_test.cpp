@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <random>
+#include <regex>
 #include <set>
 #include <string>
 #include <vector>
@@ -705,6 +706,27 @@ TEST_F(Collection, TakesATwinIntoAReopenedFileWithChannelsOfItsOwn) {
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
 }
 
+TEST_F(Collection, PartsTheChannelsOfTwinsThatAnOlderFileHasUnderOneSource) {
+  for (int i = 0; i < 2; ++i) {
+    const auto device = session.AddSimulated("HXL-FOR");
+    session.Forget();
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": 3, "enable": true})", device.id));
+    session.WaitFor("sensor-ready");
+  }
+  session.Sync();
+  const auto columns = session.ColumnNames();
+  const std::string saved = session.Export();
+  const std::regex source("<MBLSensorSourceID>[0-9]+<");
+  std::smatch first;
+  ASSERT_TRUE(std::regex_search(saved, first, source));
+  session.Close();
+  session.Forget();
+  session.Import(std::regex_replace(saved, source, first.str()));
+  for (int i = 0; i < 4; ++i) session.WaitFor("sensor-ready");
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
+}
+
 TEST_F(Collection, IsReopenedWithTheColumnOfTheTwinThatStayed) {
   const auto first = session.AddSimulated("HXL-TMP");
   session.AddSimulated("HXL-TMP");
@@ -740,6 +762,19 @@ TEST_F(Collection, LendsTheSensorsToANewerExperiment) {
   session.SetExperimentId(first);
   session.WaitFor("sensor-ready");
   expectRun();
+}
+
+TEST_F(Collection, HearsOfASensorThatWentWhileANewerExperimentHadIt) {
+  const int first = session.GetExperimentId();
+  const auto leaving = session.AddSimulated("HXL-FOR");
+  session.AddSimulated("HXL-TMP");
+  const int id = At(session.Heard("sensor-added").front(), "uniqueId").AsInt();
+  session.Open();
+  Remove(leaving);
+  session.Close();
+  session.WaitFor("sensor-removed", [&](const pp::Var& params) {
+    return At(params, "experimentId").AsInt() == first && At(params, "uniqueId").AsInt() == id;
+  });
 }
 
 TEST(RunOfTwoDevices, EndsCleanlyHoweverItIsBrokenOff) {

@@ -127,6 +127,19 @@ TEST_F(Documents, LikeSensorsKeepToTheirOwnColumnsInWhateverOrderTheyCome) {
   EXPECT_EQ(Attach(device->AddChannel(), force)->GetId(), loadedIds[0]);
 }
 
+TEST_F(Documents, ASensorLeavesTheColumnOfALikeOneThatIsYetToCome) {
+  world.SetSensorAutoConnectDisabled(true);  // the test attaches them
+  FakeChannel& channel = device->AddChannel(force);
+  const uint32_t id = AddRecord({.source_id = device->GetSourceId(),
+                                 .column_id = AddColumn(),
+                                 .channel = 1,
+                                 .id_name = "FOR"});
+  ASSERT_TRUE(device->Connect(true));
+  EXPECT_NE(Attach(AddDevice("HXL-FOR")->AddChannel(force), force)->GetId(), id);
+  EXPECT_EQ(Attach(channel, force)->GetId(), id);
+  world.SetSensorAutoConnectDisabled(false);
+}
+
 TEST_F(Documents, OlderOnesNameSensorsOtherwiseWithoutSpoilingTheNext) {
   using enum ApplicationType;
   const struct {
