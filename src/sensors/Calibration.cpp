@@ -64,20 +64,21 @@ struct Model {
   const char* name;
   EquationType equation;
   double (*calibrate)(const K& k, double x);
+  size_t signs;  // as many coefficients, from the first on, change the value's sign with theirs
   Fit (*fit)(const K& present, Points x, Points y) = nullptr;
 };
 
 // In the order of CalibrationType.
 // clang-format off
 constexpr Model kModels[] = {
-    {"Linear",         EquationType::kLinear,        [](const K& k, double x) { return k[0] + k[1] * x; }, FitLinear},
-    {"Thermistor",     EquationType::kSteinhartHart, Thermistor},
-    {"Quadratic",      EquationType::kQuadratic,     [](const K& k, double x) { return k[0] + k[1] * x + k[2] * x * x; }},
-    {"Power",          EquationType::kPower,         [](const K& k, double x) { return k[0] * std::pow(x, k[1]); }, FitPower},
-    {"ModifiedPower",  EquationType::kModifiedPower, [](const K& k, double x) { return k[0] * std::pow(k[1], x); }, FitModifiedPower},
-    {"Offset",         EquationType::kLinear,        [](const K& k, double x) { return x - k[0]; }},
-    {"Rotary",         EquationType::kRotary,        Rotary},
-    {"LinearPosition", EquationType::kRotary,        [](const K& k, double x) { return k[0] * x; }},
+    {"Linear",         EquationType::kLinear,        [](const K& k, double x) { return k[0] + k[1] * x; }, 2, FitLinear},
+    {"Thermistor",     EquationType::kSteinhartHart, Thermistor, 0},
+    {"Quadratic",      EquationType::kQuadratic,     [](const K& k, double x) { return k[0] + k[1] * x + k[2] * x * x; }, 3},
+    {"Power",          EquationType::kPower,         [](const K& k, double x) { return k[0] * std::pow(x, k[1]); }, 1, FitPower},
+    {"ModifiedPower",  EquationType::kModifiedPower, [](const K& k, double x) { return k[0] * std::pow(k[1], x); }, 1, FitModifiedPower},
+    {"Offset",         EquationType::kLinear,        [](const K& k, double x) { return x - k[0]; }, 0},
+    {"Rotary",         EquationType::kRotary,        Rotary, 1},
+    {"LinearPosition", EquationType::kRotary,        [](const K& k, double x) { return k[0] * x; }, 1},
 };
 // clang-format on
 
@@ -163,14 +164,16 @@ void Calibration::SetCoeffs(double a, double b, double c, double d) {
   std::copy_n(coeffs.begin(), std::min(coeffs.size(), mCoeffs.size()), mCoeffs.begin());
 }
 
-std::vector<double> Calibration::Negated(std::vector<double> coeffs) {
-  for (size_t i = 0; i < 2 && i < coeffs.size(); ++i) coeffs[i] = -coeffs[i];
+std::vector<double> Calibration::Negated(std::vector<double> coeffs) const {
+  const size_t signs = std::min(FindModel(mType)->signs, coeffs.size());
+  for (size_t i = 0; i < signs; ++i) coeffs[i] = -coeffs[i];
   return coeffs;
 }
 
-void Calibration::Negate() {
+bool Calibration::Negate() {
   MutexLock lock(mMutex);
   mCoeffs = Negated(std::move(mCoeffs));
+  return FindModel(mType)->signs > 0;
 }
 
 // ---- the model

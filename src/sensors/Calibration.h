@@ -87,9 +87,10 @@ class Calibration : public CalibrationTraits {
   bool SetCoeffs(const std::vector<double>& coeffs) EXCLUDES(mMutex);
   // Sets as many as there are.
   void SetCoeffs(double a, double b, double c, double d) EXCLUDES(mMutex);
-  // Changes the sign of the first two in one step, so that no reading gets only half of it.
-  void Negate() EXCLUDES(mMutex);
-  static std::vector<double> Negated(std::vector<double> coeffs);
+  // Changes the sign of the values, in one step, so that no reading gets only half of it. False,
+  // and no change, for a thermistor or an offset: no coefficients of theirs would do that.
+  bool Negate() EXCLUDES(mMutex);
+  std::vector<double> Negated(std::vector<double> coeffs) const;
 
   // ---- the model
 

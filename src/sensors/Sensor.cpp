@@ -179,7 +179,7 @@ void Sensor::RestoreCalibration() {
 bool Sensor::SetUserCoeffs(const std::vector<double>& coeffs) {
   MutexLock lock(mMutex);
   if (!GetCalibration()->SetCoeffs(coeffs)) return false;
-  mUserCoeffs = mReversed ? Calibration::Negated(coeffs) : coeffs;
+  mUserCoeffs = mReversed ? GetCalibration()->Negated(coeffs) : coeffs;
   return true;
 }
 
@@ -190,7 +190,7 @@ bool Sensor::GetReversed() const {
 
 bool Sensor::SetReverse() {
   MutexLock lock(mMutex);
-  GetCalibration()->Negate();
+  if (!GetCalibration()->Negate()) return false;
   mReversed = !mReversed;
   return true;
 }

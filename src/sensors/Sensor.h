@@ -171,8 +171,7 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   bool SetZero(double value);
 
   bool GetReversed() const EXCLUDES(mMutex);
-  // Turns the flag round and negates the first two coefficients, whatever the model: not for every
-  // one is that the opposite sign of the readings.
+  // Turns the sign of the readings round. False, and no change, where the model can't do that.
   bool SetReverse() EXCLUDES(mMutex);
   // Only the flag, for coefficients that are reversed already.
   bool SetReversed(bool reversed) EXCLUDES(mMutex);

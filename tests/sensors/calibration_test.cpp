@@ -57,6 +57,24 @@ TEST(Calibration, EachModelHasItsFormula) {
   EXPECT_EQ(LinearPositionCalibration(3).CalibrateVolts(5), 15);
 }
 
+TEST(Calibration, TurnsItsValuesRoundWhateverTheirFormula) {
+  const auto expectOpposite = [](auto calibration) {
+    const double value = calibration.CalibrateVolts(5);
+    EXPECT_TRUE(calibration.Negate());
+    EXPECT_EQ(calibration.CalibrateVolts(5), -value) << calibration;
+  };
+  expectOpposite(LinearCalibration(1.5, 2));
+  expectOpposite(QuadraticCalibration(1, 2, 3));
+  expectOpposite(PowerCalibration(3, 2));
+  expectOpposite(ModifiedPowerCalibration(3, 2));
+  expectOpposite(RotaryCalibration(2, 0, 0));
+  expectOpposite(LinearPositionCalibration(3));
+
+  OffsetCalibration counts(3);
+  EXPECT_FALSE(counts.Negate());
+  EXPECT_EQ(counts.CalibrateVolts(5), 2);
+}
+
 TEST(Calibration, KeepsItsNumberOfCoefficients) {
   Calibration calibration(CalibrationType::kLinear, 2);
   EXPECT_FALSE(calibration.SetCoeffs({1, 2, 3}));
