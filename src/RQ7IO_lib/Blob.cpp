@@ -44,7 +44,7 @@ BlobAssembler::BlobAssembler() {
   constexpr int kRefusal = kWhole | Blob::kError;
   for (const int first : {Blob::kMeasurement | kWhole, Blob::kResponse | kWhole,
                           Blob::kResponse | kRefusal, Blob::kNotification | kWhole}) {
-    mFirstBytes.set(first);
+    mFirstBytes[first] = true;
   }
 }
 
@@ -60,7 +60,7 @@ std::optional<Blob> BlobAssembler::Next(std::span<const uint8_t>& input) {
     if (mIsLost && !isSound) continue;
     mIsLost = !isSound;
     mReturned = isSound ? first.Bytes().size() : 1;
-    if (isSound) mFirstBytes.set(mBytes[0]);
+    if (isSound) mFirstBytes[mBytes[0]] = true;
     return first;
   }
 }
@@ -81,6 +81,9 @@ bool BlobAssembler::FillFirst(std::span<const uint8_t>& input) {
 }
 
 void BlobAssembler::Drop(size_t count) {
+  if (count == 0) return;
+  mSeen = 0;
+  mStarts.clear();
   mSize -= count;
   std::memmove(&mBytes[0], &mBytes[count], mSize);
 }
@@ -94,9 +97,11 @@ void BlobAssembler::SearchForInitResponse(uint8_t signature) {
 // Whether the first packet, which is incomplete, can't be one, since there are others behind it. A
 // packet that begins as one should is given up only for two in a row: in many values there may be
 // what looks like one.
-bool BlobAssembler::HoldsOthers() const {
+bool BlobAssembler::HoldsOthers() {
   const bool isDoubtful = mIsLost || !mFirstBytes[mBytes[0]];
-  for (size_t at = 1; at < mSize; ++at) {
+  for (mSeen = std::max<size_t>(mSeen, 1); mSeen < mSize; ++mSeen)
+    if (mFirstBytes[mBytes[mSeen]]) mStarts.push_back(static_cast<uint8_t>(mSeen));
+  for (const size_t at : mStarts) {
     const size_t end = EndOfPacketAt(at);
     if (end != at && (isDoubtful || (end < mSize && EndOfPacketAt(end) == mSize))) return true;
   }

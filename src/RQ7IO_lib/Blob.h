@@ -11,7 +11,6 @@
 // A response goes on with its signature, the counter of the command's first packet, in byte 5.
 
 #include <array>
-#include <bitset>
 #include <cstdint>
 #include <optional>
 #include <span>
@@ -79,22 +78,27 @@ class BlobAssembler {
   void SearchForInitResponse(uint8_t signature);
 
   // Forgets a packet that has begun. A search goes on.
-  void Clear() { mSize = mReturned = 0; }
+  void Clear() {
+    Drop(mSize);
+    mReturned = 0;
+  }
 
  private:
   std::optional<Blob> Search(std::span<const uint8_t>& input);
   size_t LengthOfFirst() const;
   bool FillFirst(std::span<const uint8_t>& input);
-  bool HoldsOthers() const;
+  bool HoldsOthers();
   size_t EndOfPacketAt(size_t at) const;
   void Drop(size_t count);
 
   std::array<uint8_t, 255> mBytes;
   size_t mSize = 0;
-  size_t mReturned = 0;  // of them, to be dropped by the next call
-  bool mIsLost = false;  // since the last sound packet
+  size_t mReturned = 0;          // of them, to be dropped by the next call
+  size_t mSeen = 0;              // of them, those of which mStarts tells
+  std::vector<uint8_t> mStarts;  // where another packet may begin behind the first
+  bool mIsLost = false;          // since the last sound packet
   // How packets begin, so that hardly any is found in the values of a damaged one.
-  std::bitset<256> mFirstBytes;
+  std::array<bool, 256> mFirstBytes{};
   std::optional<uint8_t> mSoughtSignature;
 };
 
