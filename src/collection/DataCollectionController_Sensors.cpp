@@ -125,8 +125,11 @@ void DataCollectionController::LendSensors() {
 
 // The client still counts on all that were lent. Those whose devices are here are announced anew.
 void DataCollectionController::TellOfLostSensors() {
-  for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
-    params.Set("haveSensors", false);
+  const auto lent = std::exchange(mLentSensors, {});
+  const bool haveSensors =
+      std::ranges::any_of(lent, [](const auto& entry) { return entry.second->HasChannel(); });
+  for (auto [params, sensor] : lent) {
+    params.Set("haveSensors", haveSensors);
     if (!sensor->HasChannel()) Notify("sensor-removed", params);
   }
 }
