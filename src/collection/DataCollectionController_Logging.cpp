@@ -24,8 +24,9 @@
 namespace qor {
 namespace {
 
-// Names a logged run by its device and its start, in milliseconds since 1970.
+// Names a logged run by its device and its start, in milliseconds since 1970, unless that is 0.
 std::string RunLabel(const std::string& deviceName, const std::string& deviceId, int64_t start) {
+  if (start == 0) return deviceName + " " + deviceId;
   const auto local = ToZonedTime(start / 1000);
   char stamp[100];
   const size_t length = local ? std::strftime(stamp, sizeof stamp, "%x %X", &local->fields) : 0;

@@ -95,6 +95,8 @@ TEST_F(FiniteRuns, ALoggedRunIsLeftAloneUntilItHasArrivedWhole) {
   PlayBack(41);
   EXPECT_EQ(Retrieve(true), "");
   ExpectRun(41, -1, 0.1);
+  EXPECT_THAT(session.Export("csv"), HasSubstr("[HXL-FOR 0A1B2C3D]:Time"))
+      << "begun who knows when";
   EXPECT_EQ(state, kIdle);
   EXPECT_EQ(Retrieve(true), kRetrievalFailed);
   ExpectLiveReadouts();
