@@ -163,8 +163,9 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   // A device that comes back into reach finds the user's settings: its other sensors don't count.
+  // It may have let go of this one already.
   const auto isLeaving = [&](const auto& other) {
-    return device && !device->IsConnected() &&
+    return !(device && device->IsConnected()) &&
            (!other->HasChannel() || other->GetDevice() == device);
   };
   if (hasSensors) {
