@@ -143,8 +143,7 @@ void DeviceControl::AddDevice(std::shared_ptr<Device> device) {
 
   Know(device).isPassedBy = false;
   device->SetSourceId(Know(device).sourceId);
-  const bool isRequired = !isConnected || !mExperiment.IsStudentMode() ||
-                          GetSourceId(device) != 0 || ClaimSource(*device) != 0;
+  const bool isRequired = !isConnected || IsRequired(device);
   if (isConnected) {
     device->SetDelegate(weak_from_this());
     if (isRequired) Know(device).isActive = true;

@@ -242,6 +242,8 @@ class DeviceControl : public ClientReports,
                           const char* notWireless, WhenDone whenDone);
   void FinishDisconnecting(const std::shared_ptr<Device>& device);
   uint32_t ClaimSource(const Device& device) const;
+  // In student mode only a device that the document has something for.
+  bool IsRequired(const std::shared_ptr<Device>& device) const;
   void SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId);
   void BindToSource(const std::shared_ptr<Device>& device, uint32_t sourceId);
   // Null for a sensor of another experiment, whose document may have given it the same id.

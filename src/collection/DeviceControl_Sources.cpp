@@ -127,23 +127,25 @@ uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
   return best;
 }
 
-// Older files have the sensors of several like devices under one source. The device gets those that
-// are one too many for it, under a source of its own.
-void TakeShareOfSource(uint32_t documentId, const Device& device, uint32_t sourceId) {
+// Older files have the sensors of several like devices under one source. Those that are one too
+// many for it, and that nobody has, are for a device that is to get the source `sourceId`.
+std::vector<uint32_t> FindSensorsToTake(uint32_t documentId, const Device& device,
+                                        uint32_t sourceId) {
   const std::vector<uint32_t> sources = FindSources(documentId, device);
   std::map<std::tuple<uint32_t, uint32_t, std::string>, std::vector<uint32_t>> places;
   for (const SensorRecord& sensor : SensorsInUse(documentId))
     if (sensor->source_id != sourceId && std::ranges::count(sources, sensor->source_id) > 0)
       places[{sensor->source_id, sensor->channel, UdmText(sensor->id_name)}].push_back(
           sensor->sensor_id);
+  std::vector<uint32_t> found;
   for (const auto& [place, sensors] : places) {
     const auto isFree = [&](uint32_t id) {
       return !SensorWorld::Instance()->GetOwner(documentId, id);
     };
     const auto last = std::find_if(sensors.rbegin(), sensors.rend(), isFree);
-    if (sensors.size() > 1 && last != sensors.rend())
-      qor_udm_sensor_set_source(documentId, *last, sourceId);
+    if (sensors.size() > 1 && last != sensors.rend()) found.push_back(*last);
   }
+  return found;
 }
 
 // Switches the channels as `isWanted` says of each. The client hears of the device once.
@@ -184,6 +186,11 @@ uint32_t DeviceControl::ClaimSource(const Device& device) const {
   return 0;
 }
 
+bool DeviceControl::IsRequired(const std::shared_ptr<Device>& device) const {
+  return !mExperiment.IsStudentMode() || GetSourceId(device) != 0 || ClaimSource(*device) != 0 ||
+         !FindSensorsToTake(mExperiment.GetId(), *device, 0).empty();
+}
+
 void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {
   for (KnownDevice& other : mDevices) {
     if (sourceId == 0 || other.sourceId != sourceId || other.device == device) continue;
@@ -199,7 +206,8 @@ void DeviceControl::BindToSource(const std::shared_ptr<Device>& device, uint32_t
   // Read first: with the id the device begins to enter its present sensors, one by one.
   std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
   if (inUse.empty()) {
-    TakeShareOfSource(mExperiment.GetId(), *device, sourceId);
+    for (const uint32_t id : FindSensorsToTake(mExperiment.GetId(), *device, sourceId))
+      qor_udm_sensor_set_source(mExperiment.GetId(), id, sourceId);
     inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
   }
   SetSourceId(device, sourceId);
@@ -218,7 +226,7 @@ void DeviceControl::UpdateDocumentSourceID(std::shared_ptr<Device> device) {
   if (sourceId != 0) {
     Log("%s, %d: claiming source id %u", __func__, __LINE__, sourceId);
   } else {
-    if (mExperiment.IsStudentMode()) {
+    if (!IsRequired(device)) {
       // It rests until another experiment wakes it. What it logs may be somebody's measurement.
       if (device->GetRunState() == DeviceRunState::REMOTE_MEASURING) return;
       device->StopEverything(false);

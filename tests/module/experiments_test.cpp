@@ -294,5 +294,33 @@ TEST_F(StudentExperiments, CollectFromTheDeviceThatTheyName) {
   EXPECT_FALSE(FeatureFlags::Instance()->IsFeatureEnabled("ff-corvane-student-mode"));
 }
 
+TEST_F(StudentExperiments, CollectFromBothTwinsThatAnOlderFileHasUnderOneSource) {
+  session.AddSimulated("HXL-TMP");
+  session.Sync();
+  const auto columns = session.ColumnNames();
+  ASSERT_THAT(columns, SizeIs(3));
+  std::string saved = session.Export();
+  const std::string tag = "<MBLSensorSourceID>";
+  const auto sourceAt = [&](size_t at) {
+    return saved.substr(at + tag.size(), saved.find('<', at + 1) - at - tag.size());
+  };
+  const std::string first = sourceAt(saved.find(tag)), second = sourceAt(saved.rfind(tag));
+  ASSERT_NE(first, second);
+  saved.replace(saved.rfind(tag) + tag.size(), second.size(), first);
+  const size_t id = saved.find("<ID>" + second + "</ID>", saved.find("<DataSourceServer>"));
+  const size_t begin = saved.rfind('<', id - 1);
+  const std::string end = "</" + saved.substr(begin + 1, saved.find('>', begin) - begin);
+  saved.erase(begin, saved.find(end, id) + end.size() - begin);
+
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAreArray(columns));
+  for (size_t i = 1; i < columns.size(); ++i) EXPECT_THAT(session.Values(columns[i]), SizeIs(3));
+}
+
 }  // namespace
 }  // namespace qor
