@@ -154,12 +154,13 @@ Points sample(const Points& all) {
 Wave strongestWave(const Points& points) {
   const auto [first, last] = std::ranges::minmax(points.x);
   const auto [low, high] = std::ranges::minmax(points.y);
-  // In place of the number of points, the sum of their weights. The largest is 1.
-  double heaviest = 0;
-  for (const double w : points.w) heaviest = std::max(heaviest, std::fabs(w));
+  // In place of the number of points, the sum of their weights. None counts more than the middle
+  // one: a few points that are known far better than the others would show no wave by themselves.
+  std::vector<double> weights = mapped(points.w, [](double w) { return w * w; });
+  const auto middle = weights.begin() + static_cast<std::ptrdiff_t>(weights.size() / 2);
+  std::ranges::nth_element(weights, middle);
   const auto weight = [&](size_t i) {
-    const double share = points.w.empty() ? 1 : points.w[i] / heaviest;
-    return share * share;
+    return points.w.empty() ? 1 : std::min(points.w[i] * points.w[i] / *middle, 1.0);
   };
   double count = 0, sum = 0;
   for (size_t i = 0; i < points.x.size(); ++i) {

@@ -416,21 +416,23 @@ TEST(FitRecovery, SinesOfAnyPhaseAreFoundAnywhere) {
   EXPECT_GE(found, 396);
 }
 
-TEST(FitRecovery, SinesAreFoundAmongWildPointsThatSaySo) {
+TEST(FitRecovery, SinesAreFoundAmongPointsOfAnyWeight) {
   Random random{std::mt19937_64(9)};
-  for (int round = 0; round < 60; ++round) {
-    const double frequency = random.between(1, 6);
-    std::vector<double> x, y, weights;
-    for (int i = 0; i < 40; ++i) {
-      const double deviation = i % 9 == 4 ? 5 : 0.02;
-      x.push_back(0.25 * i);
-      y.push_back(std::sin(frequency * x.back()) + deviation * random.normal());
-      weights.push_back(1 / deviation);
+  for (const double exception : {5.0, 1e-5}) {  // points that are far worse, or better
+    for (int round = 0; round < 60; ++round) {
+      const double frequency = random.between(1, 6);
+      std::vector<double> x, y, weights;
+      for (int i = 0; i < 40; ++i) {
+        const double deviation = i % 9 == 4 ? exception : 0.02;
+        x.push_back(0.25 * i);
+        y.push_back(std::sin(frequency * x.back()) + deviation * random.normal());
+        weights.push_back(1 / deviation);
+      }
+      QORAnalysis_FitInput input =
+          QORAnalysis_initFitInput(QORANALYSIS_FIT_SINE, x.data(), y.data(), x.size());
+      input.weights = weights.data();
+      EXPECT_NEAR(QORAnalysis_fit(&input, false).coefficients[1], frequency, 0.02) << round;
     }
-    QORAnalysis_FitInput input =
-        QORAnalysis_initFitInput(QORANALYSIS_FIT_SINE, x.data(), y.data(), x.size());
-    input.weights = weights.data();
-    EXPECT_NEAR(QORAnalysis_fit(&input, false).coefficients[1], frequency, 0.02) << round;
   }
 }
 
