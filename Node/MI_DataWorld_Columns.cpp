@@ -133,10 +133,11 @@ void TurnIntoNumbers(std::vector<std::pair<int, pp::Var>>& cells) {
   }
 }
 
-// Refused for a column that a run is filling: as texts, the rest of its numbers would be lost.
+// A column that a run is filling becomes none of texts: the rest of its numbers would be lost.
 bool SetDataType(const InExperiment& in, int columnId, QorUdmColumnDataType type) {
-  const bool isFilling = in.controller && in.controller->IsFilling(columnId);
-  return !isFilling && in.dataWorld.ChangeColumnDataType(columnId, type);
+  const bool wouldLoseRun =
+      type == kQorUdmDataText && in.controller && in.controller->IsFilling(columnId);
+  return !wouldLoseRun && in.dataWorld.ChangeColumnDataType(columnId, type);
 }
 
 pp::Var UpdateValues(const InExperiment& in, int columnId, TypedValues& typed, bool trim) {

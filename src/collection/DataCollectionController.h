@@ -256,7 +256,10 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
 
   void FitColumnsToMode(StoreCollection& dataSet);
   void AddBaseColumn(StoreCollection& dataSet);
-  void PrepareColumnsForRun(StoreCollection& dataSet);
+  void AddMissingColumns(StoreCollection& dataSet);
+  void MakeFilledColumnsNumeric(const StoreCollection& dataSet);
+  // In the present mode and with the present sensors.
+  bool IsFilledByRun(const StoreCollection& dataSet, const std::shared_ptr<DataStore>& store) const;
   bool AddMissingSensorColumns(StoreCollection& dataSet);
   void ReturnToManualColumns(StoreCollection& dataSet);
   bool MustKeepPhotogateColumns() const;

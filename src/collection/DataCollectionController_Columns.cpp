@@ -58,12 +58,6 @@ struct BaseColumns {
   std::shared_ptr<DataStore> wavelength, event, time;
 };
 
-bool IsCollected(const std::shared_ptr<DataStore>& store) {
-  return std::dynamic_pointer_cast<SensorStore>(store) ||
-         std::dynamic_pointer_cast<TimeStore>(store) ||
-         std::dynamic_pointer_cast<WavelengthStore>(store);
-}
-
 }  // namespace
 
 std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollection(
@@ -151,20 +145,39 @@ bool DataCollectionController::AddMissingSensorColumns(StoreCollection& dataSet)
 }
 
 // An imported data set, for one, was never fitted to the mode, and would drop every sample; and so
-// would one from which the user has removed a sensor's column, or made it one of texts.
-void DataCollectionController::PrepareColumnsForRun(StoreCollection& dataSet) {
+// would one from which the user has removed a sensor's column.
+void DataCollectionController::AddMissingColumns(StoreCollection& dataSet) {
   AddBaseColumn(dataSet);
   AddMissingSensorColumns(dataSet);
+}
+
+// Somebody may have made them columns of texts, which keep no measurement. Their words are lost, so
+// this waits until the run is sure to come.
+void DataCollectionController::MakeFilledColumnsNumeric(const StoreCollection& dataSet) {
   for (const auto& store : dataSet.GetStores()) {
     const uint32_t columnId = store->GetColumnId();
-    if (IsCollected(store) && !udm::PinnedColumn(dataSet.GetDocumentId(), columnId).IsNumeric())
+    if (IsFilledByRun(dataSet, store) &&
+        !udm::PinnedColumn(dataSet.GetDocumentId(), columnId).IsNumeric())
       mExperiment.GetDataWorld().ChangeColumnDataType(columnId, kQorUdmDataNumeric);
   }
 }
 
+bool DataCollectionController::IsFilledByRun(const StoreCollection& dataSet,
+                                             const std::shared_ptr<DataStore>& store) const {
+  if (!store) return false;
+  const BaseColumns base(dataSet);
+  if (store == base.time || store == base.wavelength) {
+    const auto unused = base.UnusedIn(mDataCollection.GetMode());
+    return std::ranges::find(unused, store) == unused.end();
+  }
+  return std::ranges::any_of(mDataCollection.GetSensors(), [&](const auto& sensor) {
+    return dataSet.GetSensorStore(*sensor) == store;
+  });
+}
+
 bool DataCollectionController::IsFilling(uint32_t columnId) const {
   const auto dataSet = mDataCollection.IsRunning() ? GetDataSetOfRun() : nullptr;
-  return dataSet && IsCollected(dataSet->GetDataStore(columnId));
+  return dataSet && IsFilledByRun(*dataSet, dataSet->GetDataStore(columnId));
 }
 
 }  // namespace qor

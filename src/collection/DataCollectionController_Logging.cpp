@@ -152,8 +152,10 @@ bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
 bool DataCollectionController::TakeLoggedRun() {
   // The run's own settings may have changed the columns.
   if (const auto target = GetStoreCollection();
-      target && mDataCollection.GetMode() == CollectionMode::kTimeBased)
-    PrepareColumnsForRun(*target);
+      target && mDataCollection.GetMode() == CollectionMode::kTimeBased) {
+    AddMissingColumns(*target);
+    MakeFilledColumnsNumeric(*target);
+  }
   const bool isImported = ImportRemoteData();
   const auto isLeftOver = [](const auto& sensor) {
     const auto log = sensor->GetRemoteLog();

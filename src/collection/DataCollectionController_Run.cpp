@@ -71,12 +71,7 @@ bool DataCollectionController::StartCollection() {
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
   const auto dataSet = GetDataSetToFill();
-  if (dataSet && mDataCollection.HasSensors()) {
-    PrepareColumnsForRun(*dataSet);
-    const bool hasTimes =
-        isTimeBased || mDataCollection.GetMode() == CollectionMode::kPhotogateTiming;
-    if (hasTimes && !isLogged) dataSet->BeginTimesBehindFilledRows();
-  }
+  if (dataSet && mDataCollection.HasSensors()) AddMissingColumns(*dataSet);
   if (!isLogged && HasDevices()) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
@@ -86,7 +81,13 @@ bool DataCollectionController::StartCollection() {
   const auto announce = [&] {
     // Once more, for the devices that the client had not prepared.
     if (isLogged) PrepareSensorColumnsForRemoteLogging();
-    if (!isLogged) mDataCollection.EndLoggedRun();  // its devices log on
+    if (!isLogged) {
+      mDataCollection.EndLoggedRun();  // its devices log on
+      if (dataSet) MakeFilledColumnsNumeric(*dataSet);
+      const bool hasTimes =
+          isTimeBased || mDataCollection.GetMode() == CollectionMode::kPhotogateTiming;
+      if (dataSet && hasTimes) dataSet->BeginTimesBehindFilledRows();
+    }
     Log("Collecting Measurements…");
     mHasCollected = true;
     mExperiment.ReportAgeOnce(true);

@@ -372,6 +372,28 @@ TEST_F(Collection, MeasuresNumbersAfterSomebodyHasTypedAWord) {
   session.Stop();
 }
 
+TEST_F(Collection, LeavesWordsInTheColumnsThatARunDoesNotFill) {
+  const auto typeAWord = [&](const char* column, const char* word) {
+    session.Call("update-column-values",
+                 Json(R"({"id": $, "values": [[0, $]]})", session.Column(column).Get("id"), word));
+  };
+  const auto detector = session.AddSimulated("HXL-MD");
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  Remove(detector);
+  typeAWord("Position", "windy");
+  session.SetTimes(0.5, 1);  // they follow the sensors that remain
+  session.Collect();
+  EXPECT_THAT(session.Export(), testing::HasSubstr("windy"));
+
+  typeAWord("Time", "noon");
+  SetMode("selected-events");
+  session.Call("start-measurements");
+  session.Stop();
+  EXPECT_THAT(session.Export(), testing::HasSubstr("noon"));
+}
+
 TEST_F(Collection, TellsWhereStruckRowsAreWhenARunFillsTheGaps) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);

@@ -287,8 +287,11 @@ TEST_F(FakeDevices, GoOnAsBeforeWhenAStartFails) {
   driver->On("StartCollection", [](Device& starting) {
     return starting.GetCollectionState() != DeviceCollectionState::STARTING;
   });
+  session.Call("update-column-values", Json(R"({"id": $, "values": [[0, "windy"]]})",
+                                            session.Column("Potential").Get("id")));
   EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
   EXPECT_THAT(session.Heard("collection-started"), IsEmpty());
+  EXPECT_THAT(session.Export(), testing::HasSubstr("windy"));
 
   channel.SetLiveReading(2.5);
   EXPECT_EQ(At(session.WaitFor("dw:data-column-live-readout-changed"), "value").AsDouble(), 2.5);
