@@ -22,11 +22,15 @@
 
 namespace qor::testing {
 
-// Starts a program that doesn't outlive this one.
-inline pid_t Spawn(char* const* command) {
+using Variables = std::map<std::string, std::string>;
+
+// Starts a program that doesn't outlive this one. Its variables aren't set here, where other
+// threads may be reading the environment.
+inline pid_t Spawn(char* const* command, const Variables& variables = {}) {
   const pid_t child = fork();
   if (child != 0) return child;
   prctl(PR_SET_PDEATHSIG, SIGKILL);
+  for (const auto& [name, value] : variables) setenv(name.c_str(), value.c_str(), 1);
   execvp(command[0], command);
   _exit(127);
 }
@@ -36,12 +40,12 @@ class RigChild {
   // By their first word. They get the other words, and may return an answer other than "ok".
   using Commands = std::map<std::string, std::function<std::string(std::istream& words)>>;
 
-  explicit RigChild(char* const* command) {
+  explicit RigChild(char* const* command, Variables variables = {}) {
     int ends[2];
     if (socketpair(AF_UNIX, SOCK_SEQPACKET | SOCK_CLOEXEC, 0, ends) != 0) std::abort();
     const int inherited = dup(ends[1]);
-    setenv("QOR_RIG", std::to_string(inherited).c_str(), 1);
-    mChild = Spawn(command);
+    variables["QOR_RIG"] = std::to_string(inherited);
+    mChild = Spawn(command, variables);
     close(inherited);
     close(ends[1]);
     mSocket = ends[0];

@@ -333,11 +333,12 @@ int Run(char** command) {
        }},
   };
 
-  // The address sanitizer wants to be the first library, and umockdev's has to be.
-  setenv("ASAN_OPTIONS", "verify_asan_link_order=0", 1);
-  // The radio is the other rig's, and must not be the machine's own.
-  setenv("DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nonexistent", 1);
-  RigChild child(command);
+  RigChild child(command, {
+                              // That sanitizer wants to be the first library; umockdev's has to be.
+                              {"ASAN_OPTIONS", "verify_asan_link_order=0"},
+                              // The radio is the other rig's, and must not be the machine's own.
+                              {"DBUS_SYSTEM_BUS_ADDRESS", "unix:path=/nonexistent"},
+                          });
   while (child.Serve(commands)) {
   }
   const int code = child.ExitCode();
