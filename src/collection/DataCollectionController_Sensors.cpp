@@ -152,11 +152,11 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   // Then its id is that of another document, or its column was never made.
   if (!wasListed) return;
   const bool hasSensors = mDataCollection.HasSensors();
+  mSensorsThatLeft.push_back(sensor);
   // Before the column is judged: the end of a run may still bring values.
   if (!hasSensors) EndLocalRun();
   StopIfPending();
 
-  mSensorsThatLeft.push_back(sensor);
   // During a run its last values may be yet to come.
   if (!mDataCollection.IsRunning()) RemoveColumnsLeftEmpty();
 
@@ -177,12 +177,20 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
 }
 
 void DataCollectionController::RemoveColumnsLeftEmpty() {
+  const auto left = std::exchange(mSensorsThatLeft, {});
   const auto dataSet = GetStoreCollection();
-  for (const auto& sensor : std::exchange(mSensorsThatLeft, {})) {
-    const auto store = dataSet ? dataSet->GetSensorStore(*sensor) : nullptr;
+  if (!dataSet) return;
+  // A device that comes back gets the channels that have columns. So all of them stay for one that
+  // has given a value, or the others would be switched off.
+  if (std::ranges::any_of(left, [&](const auto& sensor) {
+        const auto store = dataSet->GetSensorStore(*sensor);
+        return store && GroupHasData(store);
+      }))
+    return;
+  for (const auto& sensor : left) {
+    const auto store = dataSet->GetSensorStore(*sensor);
     // Another sensor of its kind may have taken the column up.
-    if (store && !mDataCollection.GetSensorById(sensor->GetId()) && !store->IsFrozen() &&
-        !GroupHasData(store))
+    if (store && !mDataCollection.GetSensorById(sensor->GetId()) && !store->IsFrozen())
       Log("Sensor Removed from store collection: %d", dataSet->RemoveDataStore(store));
   }
 }

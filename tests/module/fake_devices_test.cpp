@@ -375,6 +375,20 @@ TEST_F(FakeDevices, LeaveTheirLastValuesInTheirColumn) {
   EXPECT_THAT(session.Values("Current"), ElementsAre(1));
 }
 
+TEST_F(FakeDevices, KeepTheColumnsByWhichTheirChannelsAreFoundAgain) {
+  const auto device = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  device->AddChannel(Entry("Current")).Feed({1});
+  device->AddChannel(Entry("Silent"));
+  PlugAndWait(device);
+  session.SetTimes(1, 10);
+  session.Call("start-measurements");
+  session.WaitForValues("Current", 1);
+  driver->Unplug(device);
+  session.WaitFor("collection-ended");
+  session.Sync();
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Current", "Silent"));
+}
+
 TEST_F(FakeDevices, LoseNoDropForSensorsThatAreSlowOrSilent) {
   const auto device = Make("a", DeviceType::FEN_DIRECT, nullptr);
   const auto counter = Entry("Volume");

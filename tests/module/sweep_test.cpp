@@ -394,12 +394,20 @@ class Use {
   }
   void CheckValues() {
     for (const auto& [column, values] : mSubject.Expected()) {
-      const Values measured = mSession.Exported(column);
+      const Values measured = Export(column);
       if (!Equal(measured, values)) Fail(column + " has " + ::testing::PrintToString(measured));
       if (!Within(20, [&, &column = column] { return Equal(mSession.Values(column), measured); }))
         throw Wrong("notified and exported differ");
     }
     if (!Equal(mSession.Exported("Time"), {0, 0.5, 1, 1.5})) Fail("wrong times");
+  }
+  // A sensor that left before its first value has no column any more.
+  Values Export(const std::string& column) {
+    try {
+      return mSession.Exported(column);
+    } catch (const std::runtime_error& missing) {
+      Fail(missing.what());
+    }
   }
   static bool Equal(const Values& some, const Values& others) {
     return std::ranges::equal(some, others,
