@@ -109,10 +109,9 @@ std::vector<uint32_t> PinnedColumn::StruckRows(uint32_t end) const {
   std::vector<uint32_t> rows;
   with_column(mColumn, [&](Column& column, Signals&) {
     qor::MutexLock lock(column.cells_lock);
-    const Cells& cells = column.cells;
-    end = std::min(end, cells.Count());
+    end = std::min(end, column.cells.Count());
     for (uint32_t row = 0; row < end; ++row)
-      if (cells.IsStruck(row)) rows.push_back(row);
+      if (column.cells.IsStruck(row)) rows.push_back(row);
     return true;
   });
   return rows;
