@@ -1,7 +1,7 @@
 #include <gtest/gtest.h>
 
-#include <chrono>
 #include <cmath>
+#include <ctime>
 #include <string>
 
 #include "document/internal/Json.h"
@@ -76,11 +76,11 @@ TEST(Json, AnswersHostileTextSoon) {
   std::string chain = "[]";
   for (int i = 0; i < 200000; ++i) chain += ":a";
   chain.append(200000, ']');
-  const auto start = std::chrono::steady_clock::now();
+  const std::clock_t start = std::clock();  // of this program, however busy the machine is
   EXPECT_EQ(udm::tokenize_json(many, &tokens), 200000 * 6 + 3);
   EXPECT_LT(udm::tokenize_json(deep, &tokens), 0);
   EXPECT_LT(udm::tokenize_json(chain, &tokens), 0);
-  EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(10));
+  EXPECT_LT(std::clock() - start, 10 * CLOCKS_PER_SEC);
   EXPECT_LT(udm::tokenize_json(R"({"a": [1, 2})", &tokens), 0);
   EXPECT_LT(udm::tokenize_json(R"({"a": "b)", &tokens), 0);
   EXPECT_EQ(udm::tokenize_json(std::string(100, '[') + std::string(100, ']'), &tokens), 100);
