@@ -232,6 +232,13 @@ class FiniteRuns : public RecordingDevice {
     firmware->On(0x39, Reply{{}, packets});
   }
 
+  // One of 1 s at 0.001 s, which the device still has.
+  void ExpectToRetrieveTheFastRun() {
+    PlayBack(1001);
+    EXPECT_EQ(Retrieve(true), "");
+    EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+  }
+
   std::atomic<State> state = kIdle, armsTo = kArmed, runsTo = kDone;
   std::atomic<uint32_t> room = 100000, samples = 0;
 };

@@ -44,6 +44,12 @@ class Collection : public Test {
     session.WaitFor("sensor-removed");
     session.Sync();
   }
+  void EnableChannel(const Session::SimulatedDevice& device, int channel) {
+    session.Forget();
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": $, "enable": true})", device.id, channel));
+    session.WaitFor("sensor-ready");
+  }
   pp::Var Settings() { return session.Heard("settings-changed").back(); }
   // Where the last such notification stands among all.
   size_t PositionOf(const std::string& method) {
@@ -666,10 +672,7 @@ TEST_F(Collection, ContinuesASavedExperimentWithItsChannels) {
 
 TEST_F(Collection, GoesOnWithTheChannelsOfADeviceThatIsPluggedInAgain) {
   const auto device = session.AddSimulated("HXL-FOR");
-  session.Forget();
-  session.Call("enable-device-channel",
-               Json(R"({"deviceId": $, "channelId": 4, "enable": true})", device.id));
-  session.WaitFor("sensor-ready");
+  EnableChannel(device, 4);
   session.SetTimes(0.25, 1);
   session.Collect();
   Remove(device);
@@ -714,10 +717,7 @@ TEST_F(Collection, TakesATwinIntoAReopenedFileWithChannelsOfItsOwn) {
   };
   reopen();
   const auto twin = session.AddSimulated("HXL-FOR");
-  session.Forget();
-  session.Call("enable-device-channel",
-               Json(R"({"deviceId": $, "channelId": 2, "enable": true})", twin.id));
-  session.WaitFor("sensor-ready");
+  EnableChannel(twin, 2);
   session.Sync();
   const auto columns = session.ColumnNames();
   ASSERT_THAT(columns, SizeIs(4));
@@ -731,10 +731,7 @@ TEST_F(Collection, TakesATwinIntoAReopenedFileWithChannelsOfItsOwn) {
 TEST_F(Collection, PartsTheChannelsOfTwinsThatAnOlderFileHasUnderOneSource) {
   for (int i = 0; i < 2; ++i) {
     const auto device = session.AddSimulated("HXL-FOR");
-    session.Forget();
-    session.Call("enable-device-channel",
-                 Json(R"({"deviceId": $, "channelId": 3, "enable": true})", device.id));
-    session.WaitFor("sensor-ready");
+    EnableChannel(device, 3);
   }
   session.Sync();
   const auto columns = session.ColumnNames();

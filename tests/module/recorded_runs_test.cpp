@@ -199,9 +199,7 @@ class HandOvers : public FiniteRuns {
   }
   void ExpectToRetrieveIt() {
     EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
-    PlayBack(1001);
-    EXPECT_EQ(Retrieve(true), "");
-    EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+    ExpectToRetrieveTheFastRun();
     EXPECT_EQ(state, kIdle);
   }
 };
@@ -271,9 +269,7 @@ TEST_F(FiniteRuns, OutlastALostConnection) {
   Clock::Hurry(1);
   for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
   session.Call("stop-measurements");
-  PlayBack(1001);
-  EXPECT_EQ(Retrieve(true), "");
-  EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+  ExpectToRetrieveTheFastRun();
 }
 
 TEST_F(FiniteRuns, GoOnWhileTheDeviceIsConnectedAgain) {
@@ -289,9 +285,7 @@ TEST_F(FiniteRuns, GoOnWhileTheDeviceIsConnectedAgain) {
   });
   Plug();
   session.Call("stop-measurements");
-  PlayBack(1001);
-  EXPECT_EQ(Retrieve(true), "");
-  EXPECT_EQ(session.Exported("Pull"), Ramp(1001, 2, 2));
+  ExpectToRetrieveTheFastRun();
 }
 
 TEST_F(FiniteRuns, AreNotStartedByLiveReadingsWhenTheyWereOnlySetUp) {
