@@ -73,6 +73,7 @@ bool DataCollectionController::PrepareNewExperiment(pp::VarDictionary params) {
 bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSessionType type,
                                                    pp::VarDictionary params) {
   Log(LogLevel::kNote, "%s, %d: doc %u", __func__, __LINE__, documentId);
+  if (!UsesSensors()) mSensorAutoConnectDisabled = true;
   BeginSession();
   const std::string spectrumMode = params.Get("spectrumMode").AsString();
   if (!spectrumMode.empty() && HasDevices())
@@ -103,7 +104,6 @@ bool DataCollectionController::FinishNewExperiment(unsigned documentId, QorUdmSe
 void DataCollectionController::BeginSession() {
   mInExperiment = true;
   mHasCollected = false;
-  if (!UsesSensors()) mSensorAutoConnectDisabled = true;
   ApplySensorAutoConnect();
 }
 
@@ -121,7 +121,8 @@ void DataCollectionController::SetupSensors(unsigned documentId) {
 }
 
 bool DataCollectionController::PrepareForImportingExperiment(const pp::VarDictionary& params) {
-  BeginImport(params.Get("format").AsString() == "csv");
+  mIsImportedCsv = params.Get("format").AsString() == "csv";
+  BeginImport(mIsImportedCsv);
   return true;
 }
 
@@ -133,11 +134,18 @@ bool DataCollectionController::FinishImportingExperiment() {
 
 void DataCollectionController::ExperimentRestored() {
   Log("DataCollectionController::ExperimentRestored");
+  if (mIsImportedCsv) mSensorAutoConnectDisabled = true;
   BeginSession();
   StartDevices();
   const auto dataSet = GetStoreCollection();
-  if (dataSet && !mSensorAutoConnectDisabled && AddMissingSensorColumns(*dataSet))
-    RecomputeCollectionParams(mDataCollection.GetSensors());
+  if (dataSet && !mSensorAutoConnectDisabled) {
+    // The sensors that are there end the typing, as those do that come later.
+    const bool endsTyping =
+        mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.HasSensors();
+    if (endsTyping) mDataCollection.SetMode(CollectionMode::kTimeBased, true);
+    if (AddMissingSensorColumns(*dataSet) || endsTyping)
+      RecomputeCollectionParams(mDataCollection.GetSensors());
+  }
   EndLoading();
 }
 

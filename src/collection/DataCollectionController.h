@@ -204,8 +204,9 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
 
   // ---- sensors
 
-  // True at the start of a session of typed or shared data, which takes no sensors unless it is
-  // asked to. The sensor world hears of it while the experiment is set up and no run is going on.
+  // True at first. A new session of typed or shared data and an imported CSV make it true once
+  // more: they take no sensors unless they are asked to after their start. The sensor world hears
+  // of it while the experiment is set up and no run is going on.
   void SetSensorAutoConnectDisabled(bool disabled);
   // Gives the time column the decimal places that an instrument's times need. Subtype 0 means the
   // document's own.
@@ -288,6 +289,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mStopAfterSpectrum = false;
   bool mRecomputeAfterRun = false;
+  bool mIsImportedCsv = false;
   bool mPrepareAfterRun = false;
 
   Mutex mLiveValuesMutex;

@@ -170,16 +170,22 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back(), 0.01);
 }
 
-TEST_F(Experiments, OfTypedDataStayThatWhateverIsAttached) {
+TEST_F(Experiments, OfTypedDataTakeAnAttachedSensorOnceTheyAreReopened) {
   session.Import("a,b\n1,2\n", "csv");
-  const std::string saved = session.Export();
-  session.Import(saved);
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("a", "b"));
+  session.Import(session.Export());
   EXPECT_EQ(At(session.Heard("dw:session-started").back(), "sessionType").AsString(),
             "ManualEntry");
-  EXPECT_THAT(session.ColumnNames(), ElementsAre("a", "b"));
+  EXPECT_EQ(At(session.Heard("dw:session-started").back(), "mode").AsString(), "time-based");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("a", "b", "Time", "Temperature"));
+  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  EXPECT_EQ(session.Exported("Temperature"), session.Values("Temperature"));
 }
 
-TEST(Tables, TakeNoSensorsUnlessTheyAreAskedTo) {
+// A new one, or a CSV, forgets what it was told before its start.
+TEST(Tables, TakeTheSensorsThatTheyAreAskedToTake) {
   const HurriedClock clock{5};
   struct Table {
     const char* sessionType;
@@ -193,17 +199,22 @@ TEST(Tables, TakeNoSensorsUnlessTheyAreAskedTo) {
     session.Open(Json(R"({"sessionType": $})", type));
     session.Call("update-column-values",
                  Json(R"({"id": $, "values": [[0, 4]]})", session.Column("Y").Get("id")));
-    const std::string saved = session.Export(format);
-    session.Close();
-    session.Import(saved, format);
-    const auto columns = session.ColumnNames();
+    const auto expectNoSensor = [&] {
+      session.Sync();
+      EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+      EXPECT_THAT(session.Heard("sensor-added"), IsEmpty());
+    };
     session.AddSimulated("HXL-TMP", 0);
     session.WaitFor("device-sensor-enum-completed");
-    session.Sync();
-    EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
-    EXPECT_EQ(session.ColumnNames(), columns);
-
-    session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+    expectNoSensor();
+    const std::string saved = session.Export(format);
+    session.Close();
+    session.Forget();
+    session.Import(saved, format);
+    if (format == std::string("csv")) {
+      expectNoSensor();
+      session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+    }
     session.WaitFor("sensor-ready");
     EXPECT_EQ(At(session.Heard("settings-changed").back(), "mode").AsString(), "time-based");
     session.SetTimes(0.5, 1);
