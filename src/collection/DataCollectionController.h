@@ -258,9 +258,11 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void FitColumnsToMode(StoreCollection& dataSet);
   void AddBaseColumn(StoreCollection& dataSet);
   void AddMissingColumns(StoreCollection& dataSet);
+  void AddColumnsOfRun(StoreCollection& dataSet);
   void MakeFilledColumnsNumeric(const StoreCollection& dataSet);
   // In the present mode and with the present sensors.
   bool IsFilledByRun(const StoreCollection& dataSet, const std::shared_ptr<DataStore>& store) const;
+  bool AddSensorColumn(StoreCollection& dataSet, const std::shared_ptr<Sensor>& sensor);
   bool AddMissingSensorColumns(StoreCollection& dataSet);
   void ReturnToManualColumns(StoreCollection& dataSet);
   bool MustKeepPhotogateColumns() const;
@@ -287,9 +289,9 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // With the names by which this experiment's client knows them.
   std::vector<std::pair<pp::VarDictionary, std::shared_ptr<Sensor>>> mLentSensors;
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
+  bool mIsImportedCsv = false;
   bool mStopAfterSpectrum = false;
   bool mRecomputeAfterRun = false;
-  bool mIsImportedCsv = false;
   bool mPrepareAfterRun = false;
 
   Mutex mLiveValuesMutex;

@@ -15,6 +15,7 @@
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
+#include "src/sensors/Sensor.h"
 #include "src/video/VideoAnalysis.h"
 
 namespace qor {
@@ -29,6 +30,18 @@ uint32_t RowsToReserve(const TimeGraphParams& params) {
   const double intervals = std::trunc(params.duration / (params.delta == 0 ? 1.0 : params.delta));
   return std::min(SaturateCast<uint32_t>(intervals + params.triggering.prestore + 1),
                   kMostReservedRows);
+}
+
+// In two modes the other sensors only fill up the rows that one kind of sensor makes.
+bool MakesRows(const Sensor& sensor, CollectionMode mode) {
+  switch (mode) {
+    case CollectionMode::kDropCounting:
+      return sensor.GetDataMode() == SensorDataMode::kDrop;
+    case CollectionMode::kPhotogateTiming:
+      return sensor.GetDataMode() == SensorDataMode::kGate;
+    default:
+      return true;
+  }
 }
 
 // The columns that give a row its meaning. Each is null when it isn't there.
@@ -133,22 +146,43 @@ void DataCollectionController::ReturnToManualColumns(StoreCollection& dataSet) {
   }
 }
 
+// Whether it was missing.
+bool DataCollectionController::AddSensorColumn(StoreCollection& dataSet,
+                                               const std::shared_ptr<Sensor>& sensor) {
+  if (dataSet.GetSensorStore(*sensor)) return false;
+  if (const auto store = dataSet.CreateSensorStore(sensor)) CheckAutoCalcColumns(store, nullptr);
+  return true;
+}
+
 // Whether there was a sensor without a column.
 bool DataCollectionController::AddMissingSensorColumns(StoreCollection& dataSet) {
   bool wasMissing = false;
-  for (const auto& sensor : mDataCollection.GetSensors()) {
-    if (dataSet.GetSensorStore(*sensor)) continue;
-    wasMissing = true;
-    if (const auto store = dataSet.CreateSensorStore(sensor)) CheckAutoCalcColumns(store, nullptr);
-  }
+  for (const auto& sensor : mDataCollection.GetSensors())
+    wasMissing |= AddSensorColumn(dataSet, sensor);
   return wasMissing;
 }
 
-// An imported data set, for one, was never fitted to the mode, and would drop every sample; and so
-// would one from which the user has removed a sensor's column.
+// An imported data set, for one, was never fitted to the mode, and would drop every sample.
 void DataCollectionController::AddMissingColumns(StoreCollection& dataSet) {
   AddBaseColumn(dataSet);
   AddMissingSensorColumns(dataSet);
+}
+
+// The same for a run that begins, except that what the user has removed stays away: it is gone from
+// every data set. Only when nothing would make rows does it all come back.
+void DataCollectionController::AddColumnsOfRun(StoreCollection& dataSet) {
+  const auto dataSets = mExperiment.GetDataWorld().GetStoreCollections();
+  const auto hasColumn = [&](const auto& sensor) {
+    return std::ranges::any_of(
+        dataSets, [&](const auto& any) { return any->GetSensorStore(*sensor) != nullptr; });
+  };
+  const auto sensors = mDataCollection.GetSensors();
+  const bool hasRows = std::ranges::any_of(sensors, [&](const auto& sensor) {
+    return MakesRows(*sensor, mDataCollection.GetMode()) && hasColumn(sensor);
+  });
+  AddBaseColumn(dataSet);
+  for (const auto& sensor : sensors)
+    if (!hasRows || hasColumn(sensor)) AddSensorColumn(dataSet, sensor);
 }
 
 // Somebody may have made them columns of texts, which keep no measurement. Their words are lost, so

@@ -71,7 +71,7 @@ bool DataCollectionController::StartCollection() {
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
   const auto dataSet = GetDataSetToFill();
-  if (dataSet && mDataCollection.HasSensors()) AddMissingColumns(*dataSet);
+  if (dataSet && mDataCollection.HasSensors()) AddColumnsOfRun(*dataSet);
   if (!isLogged && HasDevices()) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();

@@ -44,6 +44,10 @@ class Collection : public Test {
     session.WaitFor("sensor-removed");
     session.Sync();
   }
+  void RemoveGroupOf(const char* column) {
+    session.Call("remove-column-group",
+                 Json(R"({"groupId": $})", session.Column(column).Get("groupId")));
+  }
   void EnableChannel(const Session::SimulatedDevice& device, int channel) {
     session.Forget();
     session.Call("enable-device-channel",
@@ -343,8 +347,7 @@ TEST_F(Collection, SharesItsBaseWithAnOlderDataSetThatIsTheLatestAgain) {
 TEST_F(Collection, FillsADataSetThatHasNoColumnForTheSensor) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
-  session.Call("remove-column-group",
-               Json(R"({"groupId": $})", session.Column("Temperature").Get("groupId")));
+  RemoveGroupOf("Temperature");
   session.Collect();
   EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
 
@@ -354,6 +357,28 @@ TEST_F(Collection, FillsADataSetThatHasNoColumnForTheSensor) {
   EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
   EXPECT_THAT(session.ColumnNames(),
               UnorderedElementsAre("Frequency", "Amplitude", "Time", "Temperature"));
+}
+
+TEST_F(Collection, LeavesARemovedColumnAwayWhileAnotherSensorMakesTheRows) {
+  session.AddSimulated("HXL-TMP");
+  session.AddSimulated("HXL-FOR");
+  session.SetTimes(0.5, 1);
+  RemoveGroupOf("Force");
+  for (int run = 0; run < 2; ++run) {
+    session.Call("create-new-dataset");
+    session.Collect();
+    EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+    EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  }
+}
+
+TEST_F(Collection, BringsBackTheColumnWithoutWhichADropMakesNoRow) {
+  session.AddSimulated("HXL-TMP");
+  session.AddSimulated("HXL-DC");
+  RemoveGroupOf("Volume");
+  session.Call("start-measurements");
+  session.WaitForValues("Volume", 3);
+  session.Stop();
 }
 
 // A word in one cell makes the whole column one of texts, and its copies too.
