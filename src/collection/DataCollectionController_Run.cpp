@@ -57,10 +57,11 @@ bool DataCollectionController::StartCollection() {
   if (mDataCollection.IsRunning() ||
       (isLogged && mDataCollection.IsLogging() && !mDataCollection.EndLoggedRunIfOver())) {
     Log("DataCollection Already Running");
+    Notify("collection-started");  // for whoever has asked now
     return true;
   }
   const bool hasEnd = isLogged || !params.continuous;
-  if (isTimeBased && (!(params.delta > 0) || (hasEnd && !(params.duration > 0)))) {
+  if (isTimeBased && (!(params.delta > 0) || (hasEnd && !(params.duration >= 0)))) {
     Log(LogLevel::kError, "A run of %g s with a sample each %g s would have no row",
         params.duration, params.delta);
     return false;

@@ -164,7 +164,6 @@ TEST_F(Collection, RefusesARunThatCanHaveNoRow) {
   } kCases[] = {
       {0, 1, false, "-32000 Could not start collection."},
       {-1, 1, true, "-32000 Could not start collection."},
-      {0.5, 0, false, "-32000 Could not start collection."},
       {0.5, -1, false, "-32000 Could not start collection."},
       {0.5, 0, true, ""},
   };
@@ -510,6 +509,14 @@ TEST_F(Collection, ThatWaitsInVainTellsItsStartFirstAndLeavesNoEmptyColumn) {
   EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature", "Force"));
   session.Stop();
   EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+}
+
+TEST_F(Collection, OfNoDurationGivesTheReadingAtTimeZero) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 0);
+  session.Collect();
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0));
+  EXPECT_THAT(session.Exported("Temperature"), ElementsAre(session.Values("Temperature").at(0)));
 }
 
 TEST_F(Collection, StoresTimesInTheUnitThatTheirColumnShows) {

@@ -406,12 +406,14 @@ TEST_F(OfflineRuns, EachStartHasOneEnd) {
     state = kNotSetUp;
     Plug();
     const size_t before = session.Heard("collection-ended").size();
+    const size_t startedBefore = session.Heard("collection-started").size();
+    const size_t starts = name == std::string("started again") ? 2 : 1;
     Start(Logging(0.5, 10));
     happen();
     session.Call("stop-measurements");
     session.Call("stop-measurements");
     EXPECT_THAT(session.Heard("collection-ended"), SizeIs(before + 1));
-    EXPECT_THAT(session.Heard("collection-started"), SizeIs(before + 1));
+    EXPECT_THAT(session.Heard("collection-started"), SizeIs(startedBefore + starts));
     Unplug();
   }
 }

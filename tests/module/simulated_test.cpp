@@ -183,7 +183,7 @@ TEST_F(Simulation, ASecondStartLeavesTheRunAlone) {
   session.WaitFor("complete-collection");
   session.Stop();
   EXPECT_THAT(session.Values("Time"), Near(Steps(121, 0.5)));
-  EXPECT_THAT(session.Heard("collection-started"), SizeIs(1));
+  EXPECT_THAT(session.Heard("collection-started"), SizeIs(2));  // each start hears that it worked
 }
 
 TEST_F(Simulation, NoSampleOfALongRunIsLost) {
