@@ -79,11 +79,11 @@ class Experiment {
       case 'sensor-added':
         return this.sensors.set(params.uniqueId, params);
       case 'sensor-online':
-      case 'sensor-property-change':
       case 'sensor-calibration-changed':
         return change(this.sensors.get(params.uniqueId), params);
-      case 'sensor-id-changed': // an older experiment was told the rest of it
-        return this.sensors.set(params.uniqueId, { ...this.#lab.lentSensor(params), ...params });
+      case 'sensor-property-change':
+      case 'sensor-id-changed':
+        return this.#setSensor(params);
       case 'sensor-removed':
         return this.sensors.delete(params.uniqueId);
       case 'dw:session-started':
@@ -97,6 +97,13 @@ class Experiment {
     if (!cells) return;
     if (wholeColumnFlag) cells.length = 0;
     rows.forEach((row, i) => (cells[row] = values[i]));
+  }
+
+  #setSensor(params) {
+    const { uniqueId: id, oldId = id } = params;
+    // An older experiment was told the rest of it.
+    if (!this.sensors.has(id)) this.sensors.set(id, { ...this.#lab.lentSensor(this, oldId) });
+    change(this.sensors.get(id), params);
   }
 
   #setGroup(group) {

@@ -93,10 +93,10 @@ class Laboratory extends EventEmitter {
     this.#experiments.delete(experiment.id);
   }
 
-  // What an older experiment was told of a sensor that a newer one has now.
-  lentSensor({ experimentId, oldId }) {
-    const others = [...this.#experiments.values()].filter(({ id }) => id !== experimentId);
-    return others.findLast(({ sensors }) => sensors.has(oldId))?.sensors.get(oldId);
+  // What an older experiment was told of a sensor that `newer` has now.
+  lentSensor(newer, id) {
+    const others = [...this.#experiments.values()].filter((experiment) => experiment !== newer);
+    return others.findLast(({ sensors }) => sensors.has(id))?.sensors.get(id);
   }
 
   // Made at its first mention: an import tells its columns before it answers with the id.

@@ -224,6 +224,12 @@ void DataCollectionController::RemoveOfflineSensor(std::shared_ptr<Sensor> senso
 
 void DataCollectionController::OnSensorIdChanged(std::shared_ptr<Sensor> sensor, unsigned oldId) {
   // The document may have given it other settings than those that the client knows.
+  if (sensor->GetId() == oldId) {
+    // Who follows a change of ids would delete the old one.
+    OnPropertiesChanged(*sensor);
+    OnSensorCalibrationChanged(sensor);
+    return;
+  }
   pp::VarDictionary params = GetSensorDict(*sensor);
   params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
   params.Set("oldId", Id(oldId));

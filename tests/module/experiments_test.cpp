@@ -82,13 +82,17 @@ TEST_F(Experiments, ThatAreOpenedBesideAnotherHearOfItsSensors) {
   ExpectRun();
   const int first = session.GetExperimentId();
   const std::string saved = session.Export();
-  const std::function<int()> openings[] = {[&] { return session.Import(saved); },
-                                           [&] { return session.Open(); }};
-  for (const auto& open : openings) {
+  const struct {
+    std::function<int()> open;
+    const char* notification;
+  } openings[] = {{[&] { return session.Import(saved); }, "sensor-property-change"},
+                  {[&] { return session.Open(); }, "sensor-id-changed"}};
+  for (const auto& [open, notification] : openings) {
     const int id = open();
-    const pp::Var sensor = session.WaitFor("sensor-id-changed", [&](const pp::Var& params) {
+    const pp::Var sensor = session.WaitFor(notification, [&](const pp::Var& params) {
       return At(params, "experimentId").AsInt() == id;
     });
+    EXPECT_NE(At(sensor, "oldId").AsInt(), At(sensor, "uniqueId").AsInt());
     EXPECT_EQ(At(sensor, "units").AsString(), "°C");
     const pp::Var sensorId = At(sensor, "uniqueId");
     const auto zeroIn = [&](int experiment) {
