@@ -11,6 +11,7 @@
 
 #include "src/host/ByteBufferText.h"
 #include "src/host/Instance.h"
+#include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 
 namespace {
@@ -212,14 +213,21 @@ Json::CharReader& GetReader() {
     Json::CharReaderBuilder builder;
     builder["collectComments"] = false;
     builder["allowTrailingCommas"] = false;
-    builder["failIfExtra"] = true;  // or a second message in the text would go unheard
     return std::unique_ptr<Json::CharReader>(builder.newCharReader());
   }();
   return *reader;
 }
 
+// Reads the first value of the text.
 bool Parse(std::string_view text, Json::Value& root, std::string& errors) {
-  return GetReader().parse(text.data(), text.data() + text.size(), &root, &errors);
+  constexpr std::string_view kByteOrderMark = "\xEF\xBB\xBF";  // the reader wouldn't count it
+  if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
+  if (!GetReader().parse(text.data(), text.data() + text.size(), &root, &errors)) return false;
+  const auto end = static_cast<size_t>(root.getOffsetLimit());
+  if (text.find_first_not_of(" \t\r\n", end) != text.npos)
+    qor::Log(qor::LogLevel::kWarning, "Passed over %zu bytes behind the first value of a JSON text",
+             text.size() - end);
+  return true;
 }
 
 // Puts the replacement character for each half of a surrogate pair. JavaScript has them in texts

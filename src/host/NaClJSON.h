@@ -12,7 +12,8 @@ class NaClJSON {
  public:
   static std::string ToJSON(const pp::Var& value);
 
-  // Undefined when the text is no JSON or nested too deeply; standard output then says why.
+  // Of the text's first value; what stands behind it is only logged. Undefined when the text is no
+  // JSON or nested too deeply; standard output then says why.
   // Whole numbers that fit become 32-bit integers however they are written, all others doubles.
   static pp::Var ToVar(std::string_view text);
 };

@@ -6,6 +6,8 @@
 #include <limits>
 #include <random>
 
+#include "tests/support/ConsoleLines.h"
+
 using pp::Var;
 using pp::VarArray;
 using pp::VarArrayBuffer;
@@ -106,8 +108,21 @@ TEST(Json, RefusesWhatIsNoJson) {
   EXPECT_TRUE(NaClJSON::ToVar(deep + std::string(900, ']')).is_array());
   for (const std::string& text :
        {std::string(), std::string("{"), std::string("nul"), std::string(5000, '['), deep,
-        std::string("[1,]"), std::string("{\"a\":1,}"), std::string("{}\n{}")})
+        std::string("[1,]"), std::string("{\"a\":1,}")})
     EXPECT_TRUE(NaClJSON::ToVar(text).is_undefined());
+}
+
+TEST(Json, ReadsTheFirstValueAndLogsThatMoreFollowed) {
+  qor::testing::ConsoleLines console;
+  for (const char* whole : {"{}", " [1] \r\n", "\xEF\xBB\xBF{\"a\": 1}"}) {
+    EXPECT_FALSE(NaClJSON::ToVar(whole).is_undefined());
+    EXPECT_TRUE(console.Take().empty()) << whole;
+  }
+  for (const std::string first : {"{\"a\": 1}", "{\"__array_buffer__\": [1, 2]}", "[\"\\ud83d\"]"})
+    for (const char* rest : {"\n{\"a\": 2}", "]", " nonsense"}) {
+      EXPECT_EQ(Reread(first + rest), Reread(first));
+      EXPECT_EQ(console.Take().size(), 1u) << first << rest;
+    }
 }
 
 // As JavaScript writes a text that was cut within an emoji.
