@@ -1,6 +1,7 @@
 #include "src/RQ7IO_lib/Blob.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <cstring>
 #include <utility>
 
@@ -130,23 +131,62 @@ std::optional<Blob> BlobAssembler::Search(std::span<const uint8_t>& input) {
   return std::nullopt;
 }
 
-BlobCounting::Verdict BlobCounting::Check(const Blob& blob) {
-  const uint8_t counter = blob.Counter();
-  const auto last = std::exchange(mLast, counter);
-  const auto lastOfType = std::exchange(mLastOfType[blob.GetType() >> 5], counter);
-  Verdict verdict = Verdict::kFits;
-  for (const int step : {-1, 1}) {
-    int& fitting = mFitting[step > 0];
-    const auto before = static_cast<uint8_t>(counter - step);
-    const bool isSure = fitting >= kSure;
-    if (isSure && counter == last && counter == lastOfType) return Verdict::kRepeated;
-    const bool fits = before == last || before == lastOfType;
-    mCountsAll |= before == last && last != lastOfType;
-    if (!fits && !lastOfType && !mCountsAll) continue;  // it may begin a count of its own
-    if (isSure && !fits) verdict = Verdict::kGap;
-    fitting = fits ? fitting + 1 : 0;
+bool BlobCounting::Count::IsNext(uint8_t number) const {
+  return step != 0 && number == static_cast<uint8_t>(last + step);
+}
+
+bool BlobCounting::Count::IsProven(bool changesSort) const {
+  constexpr int kFitting = 8, kChanges = 2;
+  return fitting >= kFitting && (!changesSort || changes >= kChanges);
+}
+
+BlobCounting::Count::Step BlobCounting::Count::Take(uint8_t number, uint32_t newSort, bool isProven,
+                                                    bool beginsRun) {
+  if (IsNext(number)) {
+    ++fitting;
+    changes += newSort != sort;
+    wraps |= (number < last) == (step > 0);
+    last = number;
+    sort = newSort;
+    return Step::kNext;
   }
-  return verdict;
+  // A number that turns back is no loss if the count may have begun anew: with a run, or because it
+  // has an end of its own.
+  const bool hasTurnedBack = step > 0 ? number <= last : number >= last;
+  const bool mayTurnBack = beginsRun || !wraps;
+  const int distance = static_cast<int8_t>(number - last);
+  *this = {.last = number, .sort = newSort, .step = std::abs(distance) == 1 ? distance : 0};
+  return isProven && !(hasTurnedBack && mayTurnBack) ? Step::kTooFar : Step::kUnclear;
+}
+
+BlobCounting::Verdict BlobCounting::Check(const Blob& blob, bool beginsRun) {
+  const std::span<const uint8_t> packet = blob.Bytes();
+  const uint8_t number = blob.Counter();
+  const bool measures = blob.GetType() == Blob::kMeasurement;
+  // Sub-type, channels and number of values, by each of which a device may count.
+  const uint32_t sort =
+      measures && packet.size() > 7 ? packet[4] << 16 | packet[6] << 8 | packet[7] : 0;
+
+  const bool countsAll = mAll.IsProven(true);
+  const bool countsMeasurements = measures && mMeasurements.IsProven(sort != mMeasurements.sort);
+  if ((countsAll || countsMeasurements) && std::ranges::equal(packet, mLastPacket)) {
+    return Verdict::kRepeated;
+  }
+  mLastPacket.assign(packet.begin(), packet.end());
+
+  using enum Count::Step;
+  const auto take = [&](Count& count, uint32_t newSort, bool isProven) {
+    // It is anybody's guess what notifications are counted with, if with anything.
+    const bool isApart = blob.GetType() == Blob::kNotification && !count.IsNext(number);
+    return isApart ? kUnclear : count.Take(number, newSort, isProven, beginsRun);
+  };
+  const bool answers = !measures && blob.GetType() != Blob::kNotification;
+  const auto ofAll = take(mAll, answers, countsAll);
+  const auto ofMeasurements =
+      answers ? kUnclear
+              : take(mMeasurements, measures ? sort : mMeasurements.sort, countsMeasurements);
+  if (ofAll == kNext || ofMeasurements == kNext) return Verdict::kFits;
+  return ofAll == kTooFar || ofMeasurements == kTooFar ? Verdict::kGap : Verdict::kFits;
 }
 
 }  // namespace RQ7IO_sdk

@@ -102,21 +102,37 @@ class BlobAssembler {
   std::optional<uint8_t> mSoughtSignature;
 };
 
-// Tells by a device's counters whether packets are missing or came twice. Whether it counts at all,
-// up or down, and all packets or each type by itself, shows in what it sends: only after eight
-// packets in a row have fitted is there a verdict.
+// Tells by the numbers in a device's packets whether some are missing or came twice. A device may
+// count all that it sends, its measurements, or those of each channel; it may repeat the number of
+// the command that it answers, or put anything there. So only a count that has proved itself tells
+// of losses, and the first packet that doesn't fit ends its credit.
 class BlobCounting {
  public:
   enum class Verdict { kFits, kRepeated, kGap };
-  Verdict Check(const Blob& blob);
+
+  // `beginsRun`: the first measurement since a start or a stop, where a count may begin anew.
+  Verdict Check(const Blob& blob, bool beginsRun);
 
  private:
-  static constexpr int kSure = 8;
+  // The numbers of packets that may share a count. Where packets of two sorts meet, it isn't proven
+  // by what either does alone.
+  struct Count {
+    enum class Step { kNext, kTooFar, kUnclear };
 
-  std::optional<uint8_t> mLast;
-  std::array<std::optional<uint8_t>, 8> mLastOfType;
-  std::array<int, 2> mFitting{};  // in a row, when counting down and when counting up
-  bool mCountsAll = false;        // a packet has gone on from one of another type
+    bool IsNext(uint8_t number) const;
+    bool IsProven(bool changesSort) const;
+    Step Take(uint8_t number, uint32_t newSort, bool isProven, bool beginsRun);
+
+    uint8_t last = 0;
+    uint32_t sort = 0;
+    int step = 0;  // 1 or -1, once two packets have shown it
+    // Packets in a row that had the next number, and those of them that changed the sort.
+    int fitting = 0, changes = 0;
+    bool wraps = false;  // the next number after the last of a byte has been the first
+  };
+
+  Count mAll, mMeasurements;
+  std::vector<uint8_t> mLastPacket;
 };
 
 // What a measurement packet has to tell beyond its channels.

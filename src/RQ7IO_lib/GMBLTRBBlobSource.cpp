@@ -71,15 +71,15 @@ void GMBLTRBBlobSource::Receive(std::span<const uint8_t> bytes) {
 }
 
 void GMBLTRBBlobSource::Dispatch(const Blob& blob) {
-  if (blob.GetType() == Blob::kMeasurement) mIsMeasuring = true;
+  const bool beginsRun = blob.GetType() == Blob::kMeasurement && !mIsMeasuring.exchange(true);
   if (!blob.IsSound()) {
     GUtils::Trace(1, "Input blob discarded because of bad checksum.");
     // It counts where its counter is sound, so that the next packet doesn't look like another loss.
     BlobCounting counting = mCounting;
-    if (counting.Check(blob) == BlobCounting::Verdict::kFits) mCounting = counting;
+    if (counting.Check(blob, beginsRun) == BlobCounting::Verdict::kFits) mCounting = counting;
     return TakeLoss(&blob);
   }
-  const BlobCounting::Verdict counting = mCounting.Check(blob);
+  const BlobCounting::Verdict counting = mCounting.Check(blob, beginsRun);
   if (counting == BlobCounting::Verdict::kGap) TakeLoss(nullptr);
   if (counting == BlobCounting::Verdict::kRepeated || blob.Body().empty()) return;
   switch (blob.GetType()) {

@@ -169,7 +169,7 @@ class NewerSubject : public Subject {
 
   static NewerDevice::Model Model() {
     NewerDevice::Model model = TwoChannelModel();
-    model.numbersPackets = true;
+    model.numberOf = [last = uint8_t{0}](const Bytes&) mutable { return ++last; };
     model.statusFlags = 2;
     return model;
   }

@@ -1,5 +1,6 @@
 // Messages that are lost, late, doubled or damaged on their way.
 
+#include <map>
 #include <random>
 
 #include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
@@ -146,14 +147,16 @@ TEST(HarmedMeasurements, AreMissedOrPassedOverByTheirCounter) {
   }
 }
 
-TEST(HarmedMeasurements, AreMissedFromTheFirstOn) {
+TEST(HarmedMeasurements, AreMissedFromTheFirstOnWhenAnswersShareTheirCount) {
   Measuring source;
   uint8_t counter = 100;
-  source.Receive(Counted(NewerDevice::Packet(0xB8, Hex("1a f8")), counter--));
-  while (counter > 80) source.Receive(Counted(NewerDevice::Packet(0x98, Hex("10 f7")), counter--));
-  EXPECT_FALSE(source.TakeError());
-  source.Receive(Counted(NewerDevice::Integers(0, {2})[0], --counter));
-  EXPECT_TRUE(source.TakeError());
+  const auto receive = [&](const Bytes& packet) { source.Receive(Counted(packet, counter--)); };
+  for (const bool isLost : {false, true}) {
+    for (int i = 0; i < 5; ++i) receive(NewerDevice::Packet(0x98, Hex("10 f7")));
+    counter -= isLost;
+    receive(NewerDevice::Integers(0, {2})[0]);
+    EXPECT_EQ(source.TakeError(), isLost);
+  }
 }
 
 TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
@@ -165,8 +168,63 @@ TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
   EXPECT_FALSE(source.TakeError());
 }
 
+// What a device may put into its packets where others have a counter.
+struct Numbering {
+  const char* name;
+  std::function<uint8_t(const Bytes& packet)> numberOf;
+};
+
+std::vector<Numbering> Numberings() {
+  const auto type = [](const Bytes& packet) { return packet[0] >> 5; };
+  const auto measures = [](const Bytes& packet) { return packet[0] >> 5 == 1; };
+  const auto channel = [=](const Bytes& packet) { return measures(packet) ? packet[6] : 0xFF; };
+  // The packets that have the same key share a count.
+  const auto countBy = [](auto key, int step = 1) {
+    return [=, last = std::map<int, uint8_t>()](const Bytes& packet) mutable {
+      return last[key(packet)] += step;
+    };
+  };
+  const auto all = [](const Bytes&) { return 0; };
+  return {
+      {"a constant", [](const Bytes&) { return uint8_t{7}; }},
+      {"anything", [random = std::mt19937(3)](const Bytes&) mutable { return uint8_t(random()); }},
+      {"all, up", countBy(all)},
+      {"all, down", countBy(all, -1)},
+      {"each type", countBy(type)},
+      {"measurements, others", countBy(measures, -1)},
+      {"notifications, others", countBy([=](const Bytes& packet) { return type(packet) == 6; })},
+      {"each channel", countBy(channel)},
+      {"up to 15", [last = 0](const Bytes&) mutable { return static_cast<uint8_t>(++last % 16); }},
+      {"from 1 to 255",
+       [last = 0](const Bytes&) mutable { return static_cast<uint8_t>(1 + last++ % 255); }},
+      {"the command's",
+       [=, last = uint8_t{0}](const Bytes& packet) mutable {
+         return type(packet) == 4 || type(packet) == 5 ? packet[5] : ++last;
+       }},
+      {"values",
+       [=, last = std::map<int, uint8_t>()](const Bytes& packet) mutable {
+         return last[channel(packet)] += measures(packet) ? packet[7] : 1;
+       }},
+      {"from each start on",
+       [=, last = uint8_t{0}](const Bytes& packet) mutable {
+         if (type(packet) == 4 && packet[4] == 0x18) last = 0;
+         return ++last;
+       }},
+      {"measurements from each start on",
+       [=, last = std::map<bool, uint8_t>()](const Bytes& packet) mutable {
+         if (type(packet) == 4 && packet[4] == 0x18) last[true] = 0;
+         return ++last[measures(packet)];
+       }},
+  };
+}
+
 class Stumbling : public LibraryTest {
  protected:
+  long CountErrors() {
+    return std::ranges::count(Notifications(), uint8_t{RQ7IO_NOTIFICATION_COMM_ERROR},
+                              [](const Bytes& notification) { return notification[0]; });
+  }
+
   // Every answer to this command but the third comes to nothing.
   void AnswerTheThird(uint8_t code) {
     mFirmware->On(code, [this, code](const Bytes&) {
@@ -174,6 +232,34 @@ class Stumbling : public LibraryTest {
     });
   }
 };
+
+TEST_F(Stumbling, AnOrdinaryRunIsWholeWhateverADeviceCounts) {
+  for (const auto& [name, numberOf] : Numberings()) {
+    SCOPED_TRACE(name);
+    const auto errors = CountErrors();
+    Open({.longestPiece = 20, .numberOf = numberOf});
+    for (int run = 0; run < 4; ++run) {
+      ASSERT_EQ(Ask(0x18), 0);
+      // The second channel is slow, and all values are the same.
+      int fast = 0, slow = 0;
+      for (int i = 0; i < 10 + 90 * (run % 2); ++i, ++fast) {
+        std::vector<Bytes> packets = NewerDevice::Floats(0, {1});
+        if (i % 30 == 29) packets = NewerDevice::Floats(0, std::vector<float>(2, 1)), ++fast;
+        if (i % 12 == 11) packets.push_back(NewerDevice::Floats(1, {1})[0]), ++slow;
+        if (i % 40 == 39) packets.push_back(NewerDevice::Notification({2}));
+        Deliver(packets);
+        if (i % 25 == 24) {
+          EXPECT_EQ(Ask(0x10), 0);
+        }
+      }
+      EXPECT_EQ(Ask(0x19), 0);
+      EXPECT_EQ(RQ7IO_Device_GetNumMeasurementsAvailable(mDevice, 0), fast);
+      EXPECT_EQ(RQ7IO_Device_GetNumMeasurementsAvailable(mDevice, 1), slow);
+    }
+    EXPECT_EQ(CountErrors(), errors);
+    RQ7IO_Device_Close(mDevice);
+  }
+}
 
 TEST_F(Stumbling, AnUnansweredCommandIsSentAgainUnlessThatWouldDoItTwice) {
   for (const Road road : {kHid, kBulk}) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 #include <cstring>
+#include <functional>
 #include <map>
 #include <optional>
 #include <utility>
@@ -59,7 +60,9 @@ class NewerDevice : public ScriptedDevice {
     uint32_t memorySize = 65536;
     std::string map = {};  // stands in the memory's primary block, from address 16
     bool sendsByteByByte = false;
-    bool numbersPackets = false;  // all that it sends, upwards
+    size_t longestPiece = 247;  // of an answer, in one packet
+    // What stands in byte 2 of a packet, which has 0 there; by itself it says nothing.
+    std::function<uint8_t(const Bytes& packet)> numberOf = {};
   };
 
   struct Command {
@@ -164,9 +167,10 @@ class NewerDevice : public ScriptedDevice {
   void SendPackets(const std::vector<Bytes>& packets) EXCLUDES(mSendMutex) {
     MutexLock lock(mSendMutex);
     for (Bytes packet : packets) {
-      if (mModel.numbersPackets) {
-        packet[2] += ++mNumber;
-        packet[3] += mNumber;
+      if (mModel.numberOf) {
+        const uint8_t number = mModel.numberOf(packet);
+        packet[2] += number;
+        packet[3] += number;
       }
       if (!mModel.sendsByteByByte) {
         Send(packet);
@@ -252,8 +256,8 @@ class NewerDevice : public ScriptedDevice {
     const Bytes& payload = reply.payload;
     std::vector<Bytes> packets;
     for (size_t at = 0; reply.kind != Reply::kSilence && (at == 0 || at < payload.size());
-         at += 247) {
-      const size_t end = std::min(at + 247, payload.size());
+         at += mModel.longestPiece) {
+      const size_t end = std::min(at + mModel.longestPiece, payload.size());
       Bytes body = {command.code, signature};
       body.insert(body.end(), payload.begin() + at, payload.begin() + end);
       const int type = command.code == 0x1A ? 0xA0 : 0x80;
@@ -347,8 +351,7 @@ class NewerDevice : public ScriptedDevice {
 
   const Model mModel;
   uint32_t mAvailable = 0;
-  Mutex mSendMutex;  // keeps packets of several threads apart
-  uint8_t mNumber GUARDED_BY(mSendMutex) = 0;
+  Mutex mSendMutex;  // keeps packets of several threads apart, and their numbers in order
 
   Mutex mMutex;
   Condition mCommandCame;
