@@ -48,8 +48,9 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
               uint8_t* signature) override;
 
   // Sends a command and waits for its response. When that stays away, the device is asked for its
-  // status. It answers in turn: with the status it says that the command is lost, and gets it once
-  // more, unless it mustn't carry it out again. Then the command has failed with
+  // status. With that the command seems to be lost, and is sent once more. But a device that is
+  // busy has until the time limit, and so has one that mustn't carry the command out again: it may
+  // answer questions while it is at work. Then the command has failed with
   // RQ7IO_STATUS_NOT_COMPLETED. The init command has the whole time for each of three tries. Empty
   // without any answer, or on `abort`.
   std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
@@ -120,6 +121,13 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
                                                const std::stop_token& abort);
   std::optional<CommandResponse> AssembleResponse(std::span<const uint8_t> signatures,
                                                   const std::stop_token& abort);
+  // For a device that has answered something else, or refused a repetition: it may be at work on
+  // the command, and answer when it is done. Empty when it should get the command again, or on
+  // `abort`.
+  std::optional<CommandResponse> AwaitLateAnswer(uint8_t command, const CommandResponse& other,
+                                                 std::span<const uint8_t> signatures,
+                                                 const qor::Deadline& deadline,
+                                                 const std::stop_token& abort);
   void LearnFrom(const CommandResponse& response);
 
   const bool mHasUsualPayloads;

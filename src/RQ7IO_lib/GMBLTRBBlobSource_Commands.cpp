@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cmath>
 #include <limits>
+#include <utility>
 
 #include "src/RQ7IO_lib/GMBLTRBBlobSource.h"
 #include "src/RQ7IO_lib/TraceFormat.h"
@@ -46,6 +48,10 @@ std::span<const uint32_t> WaitsFor(uint8_t command) {
   if (command == RQ7IO_CMD_ID_INIT) return kHandshake;
   return command == RQ7IO_CMD_ID_PROCEDURE_STEP_RUN ? std::span<const uint32_t>(kPatiently)
                                                     : kAgain;
+}
+
+bool SaysBusy(const CommandResponse& response) {
+  return response.isError && !response.payload.empty() && response.payload[0] == RQ7IO_STATUS_BUSY;
 }
 
 // Whether a packet belongs to the response to an earlier command.
@@ -188,7 +194,7 @@ std::vector<uint8_t> GMBLTRBBlobSource::NextResponsePacket(const qor::Deadline& 
                                                            const std::stop_token& abort) {
   qor::MutexLock lock(mMutex);
   while (mResponses.empty()) {
-    if (mWriteFailed || abort.stop_requested()) return {};
+    if (std::exchange(mWriteFailed, false) || abort.stop_requested()) return {};
     if (!mResponseQueued.WaitUntil(lock, deadline)) return {};
   }
   std::vector<uint8_t> packet = std::move(mResponses.front());
@@ -223,8 +229,7 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
   for (std::span waits = WaitsFor(command); !waits.empty() && !abort.stop_requested();
        waits = waits.subspan(1)) {
     const bool isLast = waits.size() == 1;
-    // The device answers in turn: with its status it says that no other answer will come. One that
-    // is merely slow isn't given more to do.
+    // A device that is merely slow answers its status when it is done, and gets no more to do.
     if (!asksForStatus) signatures.resize(timesSent++);  // a late status would pass for the answer
     signatures.push_back(mRollingCounter);
     const auto shareMs = static_cast<uint32_t>(uint64_t{timeoutMs} * waits.front() / 8);
@@ -234,9 +239,10 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
                                      : SendCmd(command, payload, waitMs, nullptr);
     if (result != 0) continue;
     auto response = AwaitResponse(signatures, abort);
-    if (response && asksForStatus && response->command == RQ7IO_CMD_ID_GET_STATUS) {
-      if (IsOnlySentOnce(command))
-        return CommandResponse{command, true, {RQ7IO_STATUS_NOT_COMPLETED}};
+    const bool isStatus = response && asksForStatus && response->command == RQ7IO_CMD_ID_GET_STATUS;
+    if (isStatus || (timesSent > 1 && response && SaysBusy(*response))) {
+      response = AwaitLateAnswer(command, *response, signatures, deadline, abort);
+      if (response) return response;
       asksForStatus = false;
       continue;
     }
@@ -249,6 +255,28 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
     asksForStatus = IsOnlySentOnce(command) || (!isRepeatedAtOnce && !isNextLast);
   }
   return std::nullopt;
+}
+
+std::optional<CommandResponse> GMBLTRBBlobSource::AwaitLateAnswer(
+    uint8_t command, const CommandResponse& other, std::span<const uint8_t> signatures,
+    const qor::Deadline& deadline, const std::stop_token& abort) {
+  const bool mayRepeat = !SaysBusy(other) && !IsOnlySentOnce(command);
+  if (mayRepeat && !other.isError) return std::nullopt;
+  // One that refuses the question may be busy, or may know no status.
+  const auto end = mayRepeat ? qor::Deadline::In(deadline.SecondsLeft() / 2) : deadline;
+  constexpr double kLongestLook = 1;  // seconds; measurements may come in place of the answer
+  while (!end.HasPassed() && !abort.stop_requested()) {
+    const double seconds = std::min(end.SecondsLeft(), kLongestLook);
+    mResponseTimeoutMs = qor::SaturateCast<uint32_t>(std::ceil(seconds * 1000));
+    auto response = AwaitResponse(signatures, abort);
+    const bool isLateStatus = response && response->command == RQ7IO_CMD_ID_GET_STATUS &&
+                              command != RQ7IO_CMD_ID_GET_STATUS;
+    if (response && !isLateStatus) return response;
+    if (StartsMeasurements(command) && mIsMeasuring) return CommandResponse{command, false, {}};
+  }
+  if (mayRepeat || abort.stop_requested()) return std::nullopt;
+  return other.command == command ? other
+                                  : CommandResponse{command, true, {RQ7IO_STATUS_NOT_COMPLETED}};
 }
 
 int GMBLTRBBlobSource::SendCmdAndGetResponse(uint8_t command, std::span<const uint8_t> payload,

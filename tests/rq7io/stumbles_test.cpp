@@ -1,5 +1,7 @@
 // Messages that are lost, late, doubled or damaged on their way.
 
+#include <atomic>
+#include <cmath>
 #include <map>
 #include <random>
 
@@ -315,6 +317,46 @@ TEST_F(Stumbling, ASlowDeviceIsGivenNoCommandTwice) {
     EXPECT_EQ(time, code == 0x1B ? 1000 : 1) << "a period counts also when it is late";
     RQ7IO_Device_Close(mDevice);
   }
+}
+
+TEST_F(Stumbling, ADeviceThatIsAtWorkOnACommandIsWaitedFor) {
+  const std::pair<const char*, Reply> kStatuses[] = {
+      {"busy", Reply::Error(0x30)}, {"a refusal", Reply::Error(0)}, {"its status", Reply{{7}}}};
+  for (const auto& [status, answer] : kStatuses) {
+    for (const uint8_t code : Hex("6f 6b")) {  // the second mustn't be carried out twice
+      SCOPED_TRACE(status + std::string(", ") + std::to_string(code));
+      Open();
+      mFirmware->On(0x10, answer);
+      std::atomic<double> endOfWork = INFINITY;
+      mFirmware->On(code, [&](const Bytes&) {
+        if (endOfWork < INFINITY) return Reply::Error(0x30);
+        endOfWork = Clock::Seconds() + 2.5;
+        return Reply::Silence();
+      });
+      mFirmware->ForgetCommands();
+      {
+        const IdleTime time([&] {
+          if (Clock::Seconds() < endOfWork) return;
+          endOfWork = INFINITY;
+          mFirmware->SendPackets({NewerDevice::Packet(0x98, {code, mFirmware->Packets()[0][2]})});
+        });
+        EXPECT_EQ(Ask(code), 0);
+      }
+      EXPECT_EQ(mFirmware->PayloadsOf(code).size(),
+                answer.kind == Reply::kAnswer && code == 0x6F ? 2 : 1);
+      EXPECT_EQ(Status(), RQ7IO_DEVICE_OPEN_STATUS_SUCCESS);
+      RQ7IO_Device_Close(mDevice);
+    }
+  }
+}
+
+// It may know no status.
+TEST_F(Stumbling, ALostCommandIsSentAgainAlsoWhenTheQuestionIsRefused) {
+  Open();
+  mFirmware->On(0x10, Reply::Error(0));
+  AnswerTheThird(0x58);
+  const IdleTime time;
+  EXPECT_EQ(Ask(0x58), 0);
 }
 
 TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
