@@ -56,7 +56,7 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   std::optional<CommandResponse> Exchange(uint8_t command, std::span<const uint8_t> payload,
                                           uint32_t timeoutMs, const std::stop_token& abort);
 
-  // The answer to a new period sets the period of its channels.
+  // The answer to a new period sets that of its channels, and so does a channel's when it is asked.
   std::optional<CommandResponse> GetNextResponse(std::optional<uint8_t> signature,
                                                  std::stop_token abort) override;
   int SendCmdAndGetResponse(uint8_t command, std::span<const uint8_t> payload,
@@ -129,6 +129,7 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
                                                  const qor::Deadline& deadline,
                                                  const std::stop_token& abort);
   void LearnFrom(const CommandResponse& response);
+  void LearnPeriodFrom(const CommandResponse& response);
 
   const bool mHasUsualPayloads;
   NotificationCallback mNotificationCallback;
@@ -148,7 +149,7 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   // These are the commanding thread's.
   uint8_t mRollingCounter = 0xFF;
   uint32_t mResponseTimeoutMs = 0;
-  std::optional<RQ7IOPeriod> mPeriodAskedFor;  // by the last command
+  std::optional<RQ7IOPeriod> mPeriodAskedFor;  // by the last command, if it was about periods
   CommandStatus mLastStatus;
 };
 

@@ -111,6 +111,7 @@ std::span<const uint8_t> GMBLTRBBlobSource::PrepareCommand(uint8_t command,
     case RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL:
       return mHasUsualPayloads && payload.empty() ? kRetrieveAll : payload;
     case RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD:
+    case RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD:
       mPeriodAskedFor = RecordFrom<RQ7IOPeriod>(payload);
       return payload;
     default:
@@ -208,13 +209,23 @@ void GMBLTRBBlobSource::LearnFrom(const CommandResponse& response) {
     mLastStatus.errorCommand = response.command;
     mLastStatus.status = mLastStatus.errorCode = response.payload.empty() ? 0 : response.payload[0];
     RQ7IO_TRACE(7, "Error reported over the wire is 0x%x", mLastStatus.errorCode);
-  } else if (mPeriodAskedFor && response.command == RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD) {
-    const RQ7IOPeriod period = response.payload.size() < sizeof(RQ7IOPeriod)
-                                   ? *mPeriodAskedFor
-                                   : RecordFrom<RQ7IOPeriod>(response.payload);
-    constexpr uint64_t kLongest = std::numeric_limits<int64_t>::max();
-    SetPeriodInTicks(period.channel, std::min(period.microseconds.Get(), kLongest));
+  } else if (mPeriodAskedFor && (response.command == RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD ||
+                                 response.command == RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD)) {
+    LearnPeriodFrom(response);
   }
+}
+
+void GMBLTRBBlobSource::LearnPeriodFrom(const CommandResponse& response) {
+  const bool isWhole = response.payload.size() >= sizeof(RQ7IOPeriod);
+  RQ7IOPeriod period = isWhole ? RecordFrom<RQ7IOPeriod>(response.payload) : *mPeriodAskedFor;
+  constexpr uint64_t kLongest = std::numeric_limits<int64_t>::max();
+  const auto ticks = static_cast<int64_t>(std::min(period.microseconds.Get(), kLongest));
+  if (response.command == RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD) {
+    // One channel may be slower than the period that was set for all. The answer needn't name it.
+    period.channel = mPeriodAskedFor->channel;
+    if (!isWhole || ticks == 0 || period.channel == RQ7IOPeriod().channel) return;
+  }
+  SetPeriodInTicks(period.channel, ticks);
 }
 
 std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,

@@ -3,6 +3,7 @@
 
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
+#include "src/adapters/RQ7IOChannel.h"
 #include "src/adapters/RecordedRun.h"
 #include "src/devices/DeviceHost.h"
 #include "src/host/Logger.h"
@@ -53,6 +54,18 @@ std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams requ
                                  period, answer.samples * period, duration);
   if (answer.samples < request.samples) return std::nullopt;
   return answer.samples;
+}
+
+// Samples may come without their times, and the connection that knew the period is gone. The
+// device knows it best, and then the experiment.
+void RestorePeriods(DeviceRQ7IO& device, uint32_t channelMask) {
+  const auto settings = DeviceHost::Get()->GetTimeParams();
+  if (!settings) return;
+  for (DeviceChild* channel : device.GetChildren()) {
+    if (!(channel->GetChannelMask() & channelMask)) continue;
+    if (!static_cast<RQ7IOChannel*>(channel)->BeginRunAtDevicesPeriod(settings->delta))
+      device.SetPeriod(channel->GetChannel(), settings->delta);
+  }
 }
 
 }  // namespace
@@ -268,6 +281,7 @@ bool DeviceInterfaceRQ7IO::RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAft
            status.measurements.Get(), status.preTriggerCount.Get(), startTime, std::popcount(mask));
   EnableChannelsOfRun(device, mask);
   FetchCachedFiniteCollectionParams(device);
+  RestorePeriods(device, mask);
 
   const uint64_t samples = uint64_t{status.preTriggerCount} + status.measurements;
   const uint64_t expected = samples * std::popcount(mask);

@@ -67,7 +67,7 @@ std::shared_ptr<SensorInfo> RQ7IOChannel::GetSensorInfo() {
   return IsEnabled() ? GetStoredSensorInfo() : nullptr;
 }
 
-void RQ7IOChannel::BeginRunAtDevicesPeriod(double askedFor) {
+bool RQ7IOChannel::BeginRunAtDevicesPeriod(double askedFor) {
   double period = 0;
   const bool told =
       TRACED(mDevice.GetInterface(), RQ7IO_Device_GetMeasurementPeriod, mDevice.GetHandle(),
@@ -81,6 +81,7 @@ void RQ7IOChannel::BeginRunAtDevicesPeriod(double askedFor) {
   SetSamplePeriod(told && !isRounded ? period : askedFor);
   SetSampleCount(0);
   SetFirstSampleTime(-1);
+  return told && period > 0;
 }
 
 bool RQ7IOChannel::PrepareForCollection() {

@@ -47,8 +47,8 @@ class RQ7IOChannel final : public DeviceChild {
   // ---- for the thread that has the device
 
   // Makes the next sample the first of a run, whose period is the one that the device reports, or
-  // else the one that was asked for.
-  void BeginRunAtDevicesPeriod(double askedFor);
+  // else the one that was asked for. False when the device reports none.
+  bool BeginRunAtDevicesPeriod(double askedFor);
   bool PrepareForCollection() override;
 
   // Take up to `max` samples out of the library, and answer how many; negative on failure.

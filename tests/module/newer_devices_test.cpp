@@ -122,6 +122,19 @@ TEST_F(NewerDevices, ARunHasTheEnabledChannelsCalibratedByTheMap) {
   EXPECT_THAT(session.Values("Pull"), ElementsAre(2, 4, 6));
 }
 
+TEST_F(NewerDevices, AChannelThatIsSlowerThanTheRunHasItsValuesInTheirRows) {
+  Make();
+  firmware->On(0x1C, [](const Bytes& channel) {
+    return Reply{Hex(channel[0] == 2 ? "02 00 40 0d 03" : "01 00 a0 86 01", 10)};  // 0.2 and 0.1 s
+  });
+  Plug();
+  session.SetTimes(0.1, 0.2);
+  session.Collect();
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 0.1, 0.2));
+  EXPECT_THAT(session.Exported("Pull"), ElementsAre(2, 4, 6));
+  EXPECT_THAT(session.Exported("Tilt"), ElementsAre(10, IsNan(), 20));
+}
+
 // Its period travels in whole microseconds.
 TEST_F(NewerDevices, SharesItsRowsWithDevicesOfOtherKinds) {
   Make({.channels = {{0, {}}}});

@@ -102,6 +102,18 @@ TEST_F(FiniteRuns, ALoggedRunIsLeftAloneUntilItHasArrivedWhole) {
   ExpectLiveReadouts();
 }
 
+// It sends neither times nor its period with the samples.
+TEST_F(FiniteRuns, ALoggedRunHasThePeriodThatTheDeviceKeepsOrElseTheExperiment) {
+  for (const bool isTold : {true, false}) {
+    LogWhileAway();
+    session.SetTimes(isTold ? 0.5 : 0.1, 1);
+    if (!isTold) firmware->On(0x1C, Reply::Error(0));
+    EXPECT_EQ(Retrieve(true), "");
+    ExpectRun(51, -1, 0.1);
+    Unplug();
+  }
+}
+
 TEST_F(OfflineRuns, ARunIsPreparedStartedAndReported) {
   Plug();
   EXPECT_THAT(firmware->PayloadsOf(0x70), Contains(Hex("00 06 00 00 00 01 00 00 00 40 42 0f", 31)));
