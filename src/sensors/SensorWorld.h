@@ -209,7 +209,14 @@ class SensorWorld final : public SensorDelegate {
   // How well a record fits a sensor, from the best to none at all. Like sensors so keep to their
   // own columns in whatever order they come, and none takes a record whose column is gone while its
   // own column is there.
-  enum class Fit { kInPlace, kOnLikeChannel, kElsewhere, kWithoutColumn, kNone };
+  enum class Fit {
+    kInPlace,
+    kOnLikeChannel,
+    kElsewhere,
+    kInPlaceWithoutColumn,
+    kWithoutColumn,
+    kNone
+  };
   using DelegateCall = std::function<void(SensorWorldDelegate&)>;
 
   SensorWorld() = default;

@@ -199,10 +199,13 @@ bool SensorWorld::MatchSensor(const Sensor& sensor, uint32_t documentId,
 SensorWorld::Fit SensorWorld::FitOf(const Sensor& sensor, uint32_t documentId,
                                     const _QorUdmSensorInfo& record) const {
   if (!MatchSensor(sensor, documentId, record)) return Fit::kNone;
-  if (!HasColumn(documentId, record)) return Fit::kWithoutColumn;
   const auto channel = sensor.GetChannel();
-  if (!channel || !std::cmp_equal(record.channel, channel->GetChannel())) return Fit::kElsewhere;
-  return record.source_id == channel->GetSourceId() ? Fit::kInPlace : Fit::kOnLikeChannel;
+  const bool isLikeChannel = channel && std::cmp_equal(record.channel, channel->GetChannel());
+  const bool isInPlace = isLikeChannel && record.source_id == channel->GetSourceId();
+  if (!HasColumn(documentId, record))
+    return isInPlace ? Fit::kInPlaceWithoutColumn : Fit::kWithoutColumn;
+  if (isInPlace) return Fit::kInPlace;
+  return isLikeChannel ? Fit::kOnLikeChannel : Fit::kElsewhere;
 }
 
 // ---- one sensor's record
