@@ -204,6 +204,14 @@ TEST_F(TimeBased, DeliversThePrestoreOldestFirstAndNotBeforeItIsFull) {
   EXPECT_EQ(a->GetLatestMeasurement()->time, 8);
 }
 
+TEST_F(TimeBased, TheFirstValueThatMayTriggerIsComparedWithTheOneBeforeIt) {
+  const auto a = Add("a");
+  TriggerOn(a, 1, 5, 3);
+  TimeBasedRun run(params, sensors);
+  Measure(a, 0, 1, {0, 9, 9, 9, 0, 9});
+  EXPECT_THAT(Collect(run, params), ElementsAre("prestore", "trigger", "a: -3 -2 -1 0"));
+}
+
 TEST_F(TimeBased, AHugePrestoreCostsOnlyWhatWasMeasured) {
   const auto a = Add("a");
   TriggerOn(a, 1, 5, INT32_MAX);
@@ -241,6 +249,17 @@ TEST_F(TimeBased, ASensorThatIsFarAheadFinishesWhileCatchingUp) {
   Collect(run, params);
   MeasureAt(ahead, {5});
   EXPECT_THAT(Collect(run, params), ElementsAre("ahead: 0 1", "complete"));
+}
+
+TEST_F(TimeBased, ASensorCatchesUpAlsoWhenItHadBroughtAllBeforeTheTriggerWasFound) {
+  const auto done = Add("done"), trigger = Add("trigger");
+  TriggerOn(trigger, 1, 5, 1);
+  params.duration = 2;
+  TimeBasedRun run(params, sensors);
+  MeasureAt(done, {0, 1, 2, 3});
+  Measure(trigger, 0, 1, {0, 9, 9, 9});
+  EXPECT_THAT(Collect(run, params), ElementsAre("prestore", "trigger", "trigger: -1 0 1 2"));
+  EXPECT_THAT(Collect(run, params), ElementsAre("done: -1 0 1 2", "complete"));
 }
 
 TEST_F(TimeBased, AnEarlyTriggerTakesFromTheOthersWhatItsSensorHas) {

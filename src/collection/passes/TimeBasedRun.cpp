@@ -110,7 +110,10 @@ void TimeBasedRun::Collect(Pass& pass, const TimeGraphParams& params) {
       continue;
     }
     const Batch batch = pass.Drain(*sensor);
-    if (batch.empty()) continue;
+    if (batch.empty()) {
+      Take(pass, sensor, batch);  // what it has brought before the trigger may be all
+      continue;
+    }
     Progress& progress = mProgress[sensor];
     progress.lastHeard = Clock::Seconds();
     if (progress.phase < Phase::kComplete) mLastProgress = progress.lastHeard;
@@ -207,7 +210,6 @@ std::optional<size_t> TimeBasedRun::FindTrigger(Pass& pass, const std::shared_pt
 
   const SensorBackBuffer& history = sensor->GetBackBuffer();
   const size_t held = history.GetCount();
-  double previous = ValueOf(held > 0 ? *history[held - 1] : *batch.front());
   size_t index = 0;
   if (!mPrestoreReached) {
     if (held + batch.size() < mPrestore) return std::nullopt;
@@ -215,6 +217,9 @@ std::optional<size_t> TimeBasedRun::FindTrigger(Pass& pass, const std::shared_pt
     pass.delegate.OnPrestoreReached();
     index = StepBack(mPrestore, held + 1);
   }
+  double previous = ValueOf(index > 0  ? *batch[index - 1]
+                            : held > 0 ? *history[held - 1]
+                                       : *batch.front());
   for (; index < batch.size(); ++index) {
     const double value = ValueOf(*batch[index]);
     if (Crosses(mTrigger, std::exchange(previous, value), value)) return index;
