@@ -119,8 +119,9 @@ TEST_F(Emulation, AMonitorNotifiesFromTheConnectionOnAndCountsFromTheStart) {
   beat("00 c8");
   Settle();
   EXPECT_EQ(Ask(0x18), kDone);
-  for (const char* value : {"00 3c", "04 48", "00 5a", "00 00", "01 48", "00 4b"}) beat(value);
-  EXPECT_EQ(Read(), (Samples{{60, 0}, {80, 1'000'000}, {75, 2'000'000}}));
+  for (const char* value : {"04 48", "00 3c", "04 48", "00 5a", "00 00", "01 48", "00 4b"})
+    beat(value);
+  EXPECT_EQ(Read(), (Samples{{60, 0}, {80, 2'000'000}, {75, 5'000'000}}));
 
   EXPECT_EQ(Ask(0x19), kDone);
   EXPECT_TRUE(radio->IsNotifying("h", gatt::kHeartRate));

@@ -171,13 +171,13 @@ TEST_F(Wireless, ALostNotificationLeavesAGapAndIsReported) {
 TEST_F(Wireless, AMonitorIsASensorOfTheMap) {
   radio->Place(BleGadget::HeartRateMonitor("h"));
   Connect(Discover("h"), 1);
-  Start(1, 2);
+  Start(1, 5);
   for (const char* value : {"00 3c", "04 48", "00 5a", "00 00", "01 48", "00 4b"})
     radio->Notify("h", gatt::kHeartRate, Hex(value));
   session.WaitFor("complete-collection");
   session.Stop();
   EXPECT_THAT(session.Exported("Pulse"), ElementsAre(60, 80, 75));
-  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 1, 2));
+  EXPECT_THAT(session.Exported("Time"), ElementsAre(0, 2, 5));
   EXPECT_THAT(session.WaitForValues("Pulse", 3), ElementsAre(60, 80, 75));
 }
 

@@ -65,10 +65,14 @@ void HeartRateMonitorInterface::StopCollecting() {
 std::optional<HeartRateMonitorInterface::Sample> HeartRateMonitorInterface::ProcessHeartData(
     BLECharacteristic::Bytes value) {
   const double rate = DecodeRate(value);
-  if (rate == 0) return std::nullopt;
-
   const double now = qor::Clock::Seconds();
   qor::MutexLock lock(mReadingsMutex);
+  if (rate == 0) {
+    // Its second has passed all the same, or the later samples would come too early.
+    if (mSampleCount > 0) ++mSampleCount;
+    return std::nullopt;
+  }
+
   while (!mReadings.empty() && mReadings.front().time <= now - kMeanSeconds) mReadings.pop_front();
   mReadings.push_back({rate, now});
   double sum = rate;

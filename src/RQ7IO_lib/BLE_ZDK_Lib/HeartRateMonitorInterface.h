@@ -29,8 +29,9 @@ class HeartRateMonitorInterface : public BluetoothSmartInterface {
   void StopCollecting() override;
 
   // Decodes a notified value into the mean of the last five seconds, in which this value counts
-  // twice. Samples are a second apart, however they arrive. Nothing comes of a value that is too
-  // short, is 0, or was taken without contact to the skin.
+  // twice. Nothing comes of a value that is too short, is 0, or was taken without contact to the
+  // skin. From the first sample on, which has the time 0, each value stands for a second, however
+  // it arrives and whatever comes of it.
   std::optional<Sample> ProcessHeartData(BLECharacteristic::Bytes value) EXCLUDES(mReadingsMutex);
 
   // Forgets the earlier values; the next sample has the time 0.
@@ -46,7 +47,7 @@ class HeartRateMonitorInterface : public BluetoothSmartInterface {
 
   qor::Mutex mReadingsMutex;
   std::deque<hrReading> mReadings GUARDED_BY(mReadingsMutex);
-  int64_t mSampleCount GUARDED_BY(mReadingsMutex) = 0;
+  int64_t mSampleCount GUARDED_BY(mReadingsMutex) = 0;  // with the seconds that gave no sample
 };
 
 }  // namespace RQ7IO_sdk::ZDK
