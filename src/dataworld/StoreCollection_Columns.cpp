@@ -486,6 +486,7 @@ std::shared_ptr<SensorStore> StoreCollection::CreateSensorStore(std::shared_ptr<
   DataGroupParams params = DefaultDataGroupParams(session, StoreType::kSensor);
   params.units = sensor->GetUnits();
   params.metered = sensor->IsMetered();
+  params.base = sensor->PrefersBase();
   const std::string baseName = ColumnNameOf(*sensor);
   SameNames sameNames;
   for (const auto& other : GetDataStores<SensorStore>()) {

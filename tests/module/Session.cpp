@@ -297,7 +297,7 @@ pp::VarDictionary Session::Describe(const Cells& column) const {
   pp::VarDictionary result = Json("$", column.description);
   const auto group = mGroups.find({mExperimentId, result.Get("groupId").AsInt()});
   if (group != mGroups.end())
-    for (const char* key : {"name", "units"}) result.Set(key, group->second.Get(key));
+    for (const char* key : {"name", "units", "base"}) result.Set(key, group->second.Get(key));
   return result;
 }
 

@@ -119,8 +119,8 @@ class Session {
 
   // Those of the newest data set, in the order of their arrival.
   std::vector<std::string> ColumnNames() const EXCLUDES(mMutex);
-  // "id", "groupId", "dataSetId" and the rest of "dw:data-column-added"; "name" and "units" as they
-  // are now.
+  // "id", "groupId", "dataSetId" and the rest of "dw:data-column-added"; "name", "units" and "base"
+  // as they are now.
   pp::VarDictionary Column(const std::string& name) const EXCLUDES(mMutex);
   // What the client was told of its cells; NaN for an empty one.
   std::vector<double> Values(const std::string& name) const EXCLUDES(mMutex);

@@ -300,6 +300,8 @@ TEST_F(Simulation, ADropCounterMakesARowOfEachDropWithTheOtherSensorsValue) {
   session.Stop();
 
   EXPECT_THAT(session.ColumnNames(), testing::Not(Contains("Time")));
+  EXPECT_TRUE(session.Column("Volume").Get("base").AsBool());
+  EXPECT_FALSE(session.Column("Temperature").Get("base").AsBool());
   const auto volumes = session.Values("Volume"), temperatures = session.Values("Temperature");
   EXPECT_THAT(volumes, Near(Steps(volumes.size(), 0.035714286)));
   // The oldest sample that is near enough is the one before the drop.
