@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <deque>
 #include <memory>
@@ -24,6 +25,8 @@ class SensorBackBuffer {
   void Clear() { mItems.clear(); }
   // Also clears.
   void Resize(size_t capacity);
+  // Raises the capacity where it takes that for `n` more items to displace none.
+  void MakeRoomFor(size_t n) { mCapacity = std::max(mCapacity, mItems.size() + n); }
 
  private:
   std::deque<std::shared_ptr<Data>> mItems;

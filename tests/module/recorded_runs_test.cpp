@@ -303,6 +303,23 @@ TEST_F(FiniteRuns, MayBeLongerThanASensorsRing) {
   EXPECT_THAT(session.Heard("device-error"), IsEmpty());
 }
 
+// The device sends one sensor after the other, and either may have the trigger.
+TEST_F(FiniteRuns, GiveTheValuesOfAllSensorsWhicheverTriggers) {
+  Plug();
+  const auto sensors = session.Heard("sensor-added");
+  for (const auto& [duration, rows] : {std::pair(0.2, 211u), {12.0, 12011u}}) {
+    for (const pp::Var& sensor : std::span(sensors).last(2)) {
+      SCOPED_TRACE(At(sensor, "uniqueId").AsString() + " " + std::to_string(rows));
+      session.Call("create-new-dataset");
+      pp::VarDictionary trigger = Trigger(10, 21);
+      trigger.Set("sensor", At(sensor, "uniqueId"));
+      session.SetTimes(0.001, duration, Json(R"({"triggering": $})", trigger));
+      session.Collect();
+      ExpectRun(rows, -0.01, 0.001);
+    }
+  }
+}
+
 TEST_F(HandOvers, EndWithAnErrorWhenTheyStandStill) {
   Record();
   HandOver(0);

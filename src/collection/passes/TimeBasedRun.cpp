@@ -60,8 +60,13 @@ bool Crosses(const CollectionTrigger& trigger, double previous, double value) {
   return false;
 }
 
+// A device that has recorded a run may hand over all of one sensor before it begins with that of
+// the trigger, so none of it is old.
 void Remember(Sensor& sensor, std::span<const std::shared_ptr<Data>> batch) {
-  sensor.GetBackBuffer().Write(batch.data(), batch.size());
+  SensorBackBuffer& history = sensor.GetBackBuffer();
+  if (const auto device = sensor.GetDevice(); device && device->IsRecordingFiniteRun())
+    history.MakeRoomFor(batch.size());
+  history.Write(batch.data(), batch.size());
 }
 
 // The entries of the sensor's back buffer from `first` to before `end`.
