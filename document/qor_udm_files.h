@@ -64,8 +64,10 @@ struct _QorUdmExportOptions {
 // The file is replaced in one step once everything has been written: whatever goes wrong, the
 // answer is false and the old file is still there, whole. Its mode, and a symbolic link that leads
 // to it, stay. Attachments go along, also to a new path. While the archive that holds them is out
-// of reach the answer is false and the document stays where it lives; only where the path names no
-// file yet, what can be saved is left there.
+// of reach or damaged, the answer is false and the document stays where it lives; only where the
+// path names no file yet, what can be saved is left there. But an attachment whose source is gone,
+// or that somebody has taken out of the archive, holds nothing up: the rest is saved, and the
+// answer is false.
 bool qor_udm_document_write(QorUdmDocumentId document, const char* path);
 
 // Writes bare XML (also for a document that lives in an archive) or CSV.

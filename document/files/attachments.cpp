@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
@@ -52,7 +53,8 @@ struct Member {
 };
 
 // Calls `visit(header, member)` for all members from the first on. Answers why it ended:
-// MTAR_ENULLRECORD at the end of a sound archive, else what is wrong with the next header.
+// MTAR_ENULLRECORD at the end of a sound archive or at a zeroed header, else what is wrong with the
+// next one.
 template <class Visit>
 int for_each_member(MtarArchive* archive, Visit visit) {
   MtarHeader header;
@@ -64,6 +66,16 @@ int for_each_member(MtarArchive* archive, Visit visit) {
     error = mtar_next(archive);
   }
   return error;
+}
+
+// Whether nothing but zeros lies at the header that was read last and behind it.
+bool is_at_end(MtarArchive* archive) {
+  constexpr std::array<char, 512> zeros = {};
+  std::array<char, 512> block;
+  if (mtar_seek(archive, archive->last_header) != MTAR_ESUCCESS) return false;
+  while (archive->read(archive, block.data(), block.size()) == MTAR_ESUCCESS)
+    if (block != zeros) return false;
+  return true;
 }
 
 // Where an attachment that isn't in the archive yet comes from: memory or a file.
@@ -167,16 +179,21 @@ bool find_bytes(const QorUdmAttachment& attachment, const Members& old_members, 
   return true;
 }
 
+// Finds the archive's members; true when there can't be any others. A header that is zeroed looks
+// like the end, but more follows it; and where the whole rest is, the document is missing, too.
+bool read_members(OpenArchive* archive, Members* members) {
+  if (archive->Error() != MTAR_ESUCCESS) return false;
+  const int end = for_each_member(archive, [&](const MtarHeader& header, const Member& member) {
+    members->emplace(header.name, member);
+  });
+  return end == MTAR_ENULLRECORD && members->contains(kDocumentMember) && is_at_end(archive);
+}
+
 // Plans where each attachment comes from.
 void plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* old_archive,
                 SavePlan* plan) {
   Members old_members;
-  int old_end = old_archive->Error();
-  if (old_end == MTAR_ESUCCESS) {
-    old_end = for_each_member(old_archive, [&](const MtarHeader& header, const Member& member) {
-      old_members.emplace(header.name, member);
-    });
-  }
+  const bool old_is_whole = read_members(old_archive, &old_members);
   for (const QorUdmAttachment& attachment : attachments) {
     Part part;
     const bool found = find_bytes(attachment, old_members, &part);
@@ -186,7 +203,7 @@ void plan_parts(const std::vector<QorUdmAttachment>& attachments, OpenArchive* o
       plan->parts.push_back(std::move(part));
     } else if (!attachment.dirty) {
       UDM_LOG(kLogError, "'%s' is no longer in the archive", attachment.name.c_str());
-      plan->out_of_reach = old_end != MTAR_ENULLRECORD;
+      plan->out_of_reach = !old_is_whole;
       plan->lost.push_back(&attachment);
     }
   }

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cmath>
@@ -249,7 +250,12 @@ TEST(Attachments, KeepTheirOldFormWhenTheSourceIsGone) {
 }
 
 TEST(Attachments, AreNeverGivenUpForADamagedArchive) {
-  for (const size_t offset : {5, 1024 + 5}) {  // in the header of the first and of the second
+  // The headers of the first and of the second begin at 0 and 1024.
+  const struct {
+    size_t offset, zeros;  // without zeros, one bit is wrong
+  } kCases[] = {{5, 0}, {1024 + 5, 0}, {0, 512}, {1024, 512}, {1024, std::string::npos}};
+  for (const auto& [offset, zeros] : kCases) {
+    SCOPED_TRACE(::testing::Message() << zeros << " zeros at " << offset);
     const TemporaryFolder folder;
     const std::string path = folder / "a.xmbl";
     const OwnedDocument document(NewDocument(path, true));
@@ -257,7 +263,8 @@ TEST(Attachments, AreNeverGivenUpForADamagedArchive) {
     ASSERT_TRUE(Attach(document, "sound", "bytes"));
     ASSERT_TRUE(qor_udm_document_write(document, nullptr));
     std::string damaged = TemporaryFolder::Read(path);
-    damaged[offset] ^= 1;
+    if (zeros == 0) damaged[offset] ^= 1;
+    std::fill_n(&damaged[offset], std::min(zeros, damaged.size() - offset), '\0');
     folder.Write("a.xmbl", damaged);
     EXPECT_FALSE(qor_udm_document_write(document, nullptr));
     EXPECT_EQ(TemporaryFolder::Read(path), damaged);
