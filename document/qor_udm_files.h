@@ -26,8 +26,9 @@ enum QorUdmFileKind : uint32_t {
 struct _QorUdmImportOptions {
   uint32_t format = kQorUdmFileNative;
   _QorUdmNewDocumentInfo new_document;  // what a document made from CSV or JSON starts as
-  char decimal_mark = 0;                // CSV only
-  char column_separator = 0;            // CSV only
+  // CSV only, where both must be set. qor_udm_csv_find_marks finds them in the text.
+  char decimal_mark = 0;
+  char column_separator = 0;
 };
 
 // Opens a native document, an archive or bare XML. Returns its handle, which the caller frees with
@@ -53,8 +54,8 @@ QorUdmDocumentId qor_udm_document_import(const char* path, const _QorUdmImportOp
 
 struct _QorUdmExportOptions {
   uint32_t format = kQorUdmFileNative;
-  char decimal_mark = 0;      // CSV only
-  char column_separator = 0;  // CSV only
+  char decimal_mark = '.';      // CSV only
+  char column_separator = ',';  // CSV only
 };
 
 // Saves the document: as an archive when it was created for one or opened from one, else as bare

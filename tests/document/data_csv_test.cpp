@@ -62,6 +62,12 @@ TEST(CsvExport, WritesOrdinaryDatasetsSideBySide) {
             "Run 1:Position(m);\"a,\"\"b\"\":c\"\n1,5;1\n;2\n");
   EXPECT_THAT(Export(document, ',', ','), testing::HasSubstr("\n\"1,5\",\"1\"\n"));
   EXPECT_THAT(Export(document, ';', ';'), testing::HasSubstr("\n\"1;5\";\"1\"\n"));
+
+  _QorUdmExportOptions options;
+  options.format = kQorUdmFileCsv;
+  char* const text = qor_udm_document_export_to_string(document, nullptr, &options);
+  EXPECT_EQ(text, Export(document));
+  std::free(text);
 }
 
 TEST(CsvExport, KeepsTheNumbersOfATextColumnAndALineFeedInAName) {
