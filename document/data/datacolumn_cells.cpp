@@ -234,8 +234,8 @@ bool copy_ordinary_columns(QorUdmDocumentId document_id, std::vector<OrdinaryCol
     for (const ObjectIndex::Entry& other : document->objects) {
       if (other->type != Column::kType || other->parent_id != dataset.id) continue;
       const auto& column = static_cast<const Column&>(*other);
-      columns.push_back(
-          {column_title(dataset, column, dataset_number, ++column_number), visible_values(column)});
+      columns.push_back({column.id, column_title(dataset, column, dataset_number, ++column_number),
+                         visible_values(column)});
     }
   }
   return true;

@@ -255,26 +255,18 @@ char* qor_udm_document_export_to_string(QorUdmDocumentId id, const char* path,
                                         const _QorUdmExportOptions* options) {
   const DocumentRef document = get_document(id);
   if (document == nullptr || options == nullptr) return nullptr;
-  const char* name = path != nullptr ? path : "";
   switch (options->format) {
     case kQorUdmFileNative: {
       size_t length = 0;
       char* text = document_to_text(*document, path, &length);
       if (text == nullptr) {
-        UDM_LOG(kLogError, "QorUdmDocument: failed to export XMBL string (file_name '%s')", name);
+        UDM_LOG(kLogError, "QorUdmDocument: failed to export XMBL string (file_name '%s')",
+                path != nullptr ? path : "");
       }
       return text;
     }
-    case kQorUdmFileCsv: {
-      char* text = nullptr;
-      uint32_t length = 0;
-      if (qor_udm_document_as_csv_internal(id, path, options->decimal_mark,
-                                           options->column_separator, &text, &length)) {
-        return text;
-      }
-      UDM_LOG(kLogError, "QorUdmDocument: failed to export CSV string (file_name '%s')", name);
-      return nullptr;
-    }
+    case kQorUdmFileCsv:
+      return ExportCsv(id, path, *options, {});
     default:
       UDM_LOG(kLogError, "Export type %u not supported", options->format);
       return nullptr;

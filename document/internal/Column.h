@@ -112,6 +112,7 @@ bool _qor_udm_source_add(QorUdmDocument& document, uint32_t id, const _QorUdmSou
 
 // A column of an ordinary data set at one moment, for the CSV writer.
 struct OrdinaryColumn {
+  uint32_t id;
   std::string title;           // "Run 1:Position(m)"
   std::vector<double> values;  // NaN where there is no value
 };

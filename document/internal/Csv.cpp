@@ -251,7 +251,7 @@ void csv_number_row(std::span<const double> numbers, char decimal_mark, char sep
 
 bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* path,
                                       char decimal_mark, char separator, char** text,
-                                      uint32_t* length) {
+                                      uint32_t* length, const ShowNumbers& show) {
   std::vector<OrdinaryColumn> columns;
   if (!copy_ordinary_columns(document, columns)) return false;
 
@@ -259,7 +259,8 @@ bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* pat
   if (!columns.empty()) {
     size_t rows = 0;
     std::vector<std::string> header;
-    for (const OrdinaryColumn& column : columns) {
+    for (OrdinaryColumn& column : columns) {
+      if (show) show(column.id, column.values);
       rows = std::max(rows, column.values.size());
       header.push_back(column.title);
     }
@@ -284,6 +285,18 @@ bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* pat
   else
     UDM_LOG(kLogError, "Could not open '%s' for writing", path ? path : "");
   return false;
+}
+
+char* ExportCsv(QorUdmDocumentId document, const char* path, const _QorUdmExportOptions& options,
+                const ShowNumbers& show) {
+  char* text = nullptr;
+  uint32_t length = 0;
+  if (qor_udm_document_as_csv_internal(document, path, options.decimal_mark,
+                                       options.column_separator, &text, &length, show))
+    return text;
+  UDM_LOG(kLogError, "QorUdmDocument: failed to export CSV string (file_name '%s')",
+          path ? path : "");
+  return nullptr;
 }
 
 bool parse_csv_buffer(QorUdmDocumentId document, const char* buffer, uint32_t length,

@@ -10,16 +10,18 @@
 
 #include "document/internal/TextBuffer.h"
 #include "document/qor_udm_core.h"
+#include "document/qor_udm_csv.h"
 
 namespace udm {
 
-// The ordinary data sets' columns as they are at one moment. With `text`, the CSV text goes there
-// (released with free()) and its length in bytes to `length`; without, it takes the file's place.
-// Without any column a file isn't written, and the answer is false.
+// The ordinary data sets' columns as they are at one moment, with the numbers that `show` makes of
+// the stored ones. With `text`, the CSV text goes there (released with free()) and its length in
+// bytes to `length`; without, it takes the file's place. Without any column a file isn't written,
+// and the answer is false.
 // Don't call it inside the document's lock.
 bool qor_udm_document_as_csv_internal(QorUdmDocumentId document, const char* path,
                                       char decimal_mark, char separator, char** text,
-                                      uint32_t* length);
+                                      uint32_t* length, const ShowNumbers& show = {});
 
 // Fill a new document that nobody else uses yet. When they answer false the document is partly
 // filled, and the caller frees it. Only the buffer reader adds a graph. Quotes are read as RFC 4180

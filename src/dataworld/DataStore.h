@@ -119,6 +119,9 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   // `skipStruck` is set, and so is what lies past the end. One lock for the whole run.
   virtual void ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const = 0;
 
+  // Turns a run of stored numbers, which begins at row `first`, into those that the column shows.
+  virtual void ToShown(uint32_t /*first*/, std::span<double> /*values*/) const {}
+
   virtual std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const = 0;
 
   // Changes the unit of the whole group.

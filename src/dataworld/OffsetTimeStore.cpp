@@ -36,6 +36,10 @@ double OffsetTimeStore::_GetNth(int row) const {
 
 void OffsetTimeStore::ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const {
   TimeStore::ReadValues(first, values, skipStruck);
+  ToShown(first, values);
+}
+
+void OffsetTimeStore::ToShown(uint32_t /*first*/, std::span<double> values) const {
   for (double& value : values) value = ModifyTime(value);
 }
 

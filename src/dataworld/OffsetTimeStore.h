@@ -28,6 +28,7 @@ class OffsetTimeStore : public TimeStore {
   double _GetNth(int row) const override;
   double _GetNthUnmodified(int row) const { return DataStoreT<double>::_GetNth(row); }
   void ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const override;
+  void ToShown(uint32_t first, std::span<double> values) const override;
 
   // Always true, also for an empty cell.
   bool GetValue(int row, double& value) const override;

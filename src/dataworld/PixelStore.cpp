@@ -63,6 +63,10 @@ double PixelStore::_GetNth(int row) const {
 
 void PixelStore::ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const {
   ManualStore::ReadValues(first, values, skipStruck);
+  ToShown(first, values);
+}
+
+void PixelStore::ToShown(uint32_t first, std::span<double> values) const {
   std::vector<double> partners(values.size(), kNaN);
   if (mPartnerColumnId) {
     const uint32_t count = mPartner.Read(first, partners);

@@ -37,6 +37,7 @@ class PixelStore : public ManualStore {
   double _GetNth(int row) const override;
   double _GetNthUnmodified(int row) const { return ManualStore::_GetNth(row); }
   void ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const override;
+  void ToShown(uint32_t first, std::span<double> values) const override;
 
   // From pixels (x, y) to the movie's coordinates.
   std::pair<double, double> ConvertPoint(std::pair<double, double> pixel) const;

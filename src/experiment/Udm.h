@@ -3,6 +3,7 @@
 #include <atomic>
 #include <list>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -169,6 +170,9 @@ class Udm {
 
   // Says in the document that this application wrote it last.
   void Stamp();
+
+  // Turns the stored numbers of a column into those that the client shows.
+  void ShowNumbers(uint32_t columnId, std::span<double> values) const;
 
   Experiment& mExperiment;
   std::atomic<QorUdmDocumentId> mDocumentId{0};

@@ -1,9 +1,13 @@
 // Documents coming in and going out.
 
 #include <algorithm>
+#include <functional>
 #include <limits>
 
+#include "document/qor_udm_cells.h"
+#include "document/qor_udm_csv.h"
 #include "src/collection/DataCollectionController.h"
+#include "src/dataworld/DataStore.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/experiment/Experiment.h"
@@ -224,19 +228,27 @@ UdmOwnedText Udm::ExportToString(const pp::VarDictionary& params, unsigned& age)
   const unsigned current = qor_udm_document_age(mDocumentId);
   if (age != 0 && age == current) return nullptr;
 
+  const std::string name = params.Get("name").AsString();
   _QorUdmExportOptions options;
-  options.decimal_mark = '.';
-  options.column_separator = ',';
+  UdmOwnedText text;
   if (params.Get("format").AsStringView() == kCsv) {
     options.format = kQorUdmFileCsv;
     options.decimal_mark = MarkOr(params.Get("decimal"), '.');
     options.column_separator =
         MarkOr(params.Get("columnSeparator"), options.decimal_mark == ',' ? ';' : ',');
+    text.reset(udm::ExportCsv(mDocumentId, name.c_str(), options,
+                              std::bind_front(&Udm::ShowNumbers, this)));
+  } else {
+    text.reset(qor_udm_document_export_to_string(mDocumentId, name.c_str(), &options));
   }
-  const std::string name = params.Get("name").AsString();
-  UdmOwnedText text(qor_udm_document_export_to_string(mDocumentId, name.c_str(), &options));
   age = text ? current : 0;
   return text;
+}
+
+void Udm::ShowNumbers(uint32_t columnId, std::span<double> values) const {
+  const auto store = mExperiment.GetDataWorld().FindStoreForColumn(columnId);
+  // Among texts they are shown as they are.
+  if (store && udm::PinnedColumn(mDocumentId, columnId).IsNumeric()) store->ToShown(0, values);
 }
 
 }  // namespace qor

@@ -6,6 +6,7 @@
 #include <numbers>
 #include <numeric>
 #include <random>
+#include <sstream>
 
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/PixelStore.h"
@@ -134,6 +135,28 @@ TEST_F(Video, ScaleOriginAndRotationHoldForLaterObjectsAndAfterReopening) {
   }
   EXPECT_EQ(Text(Model().GetSourcePixels(first)), "[[200,50]]");
   EXPECT_EQ(Text(Model().GetFrameTimes()), "[3]");
+}
+
+TEST_F(Video, TheCsvHasTheNumbersThatTheTableShows) {
+  double factor = 0;
+  Model().UpdateObjectValues(first, {{3.0, 200, 50}, {3.5, 100, 30}});
+  ASSERT_TRUE(Model().SetVideoScale(2, 0, 0, 4, 0, factor) && Model().SetVideoScaleUnits("m"));
+  ASSERT_TRUE(Model().SetOrigin(100, 10) && Model().SetAxisRotation(std::numbers::pi / 2));
+  ASSERT_TRUE(Model().SetFrameRateMultiplier(0.5));
+  for (const bool reopened : {false, true}) {
+    SCOPED_TRACE(reopened);
+    if (reopened) Reopen();
+    std::istringstream csv(Export(*experiment, R"({"format": "csv", "columnSeparator": " "})"));
+    std::string headings;
+    std::getline(csv, headings);
+    EXPECT_THAT(headings, HasSubstr(":Time(s)\" "));
+    EXPECT_THAT(headings, HasSubstr(":X(m)\" "));
+    for (const double shown : {0.0, -20.0, 50.0, 0.25, -10.0, 0.0}) {
+      double exported = NAN;
+      csv >> exported;
+      EXPECT_NEAR(exported, shown, 1e-9);
+    }
+  }
 }
 
 TEST_F(Video, PointsOutliveLaterDataSetsHoweverOftenTheyAreSaved) {
