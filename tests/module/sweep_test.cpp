@@ -498,7 +498,12 @@ constexpr double kPatience = 3;
 double LongestTime(const std::string& method) {
   constexpr std::pair<const char*, double> kLong[] = {
       {"connect-bluetooth-device", 10},  // a connection may take that long
-      {"stop-calibration-process", 9},   // and so may a step, which can't be repeated
+      // A device may be at work on a command that can't be repeated until its time is up.
+      {"start-calibration-process", 9},
+      {"stop-calibration-process", 9},
+      {"stop-calibration-step", 9},
+      {"start-measurements", 9},
+      {"retrieve-logged-data", 9},
   };
   for (const auto& [name, seconds] : kLong)
     if (method == name) return seconds;
