@@ -10,7 +10,6 @@
 #include "document/qor_udm.h"
 #include "src/collection/DataCollectionDelegate.h"
 #include "src/collection/DeviceControl.h"
-#include "src/platform/DelegateSlot.h"
 #include "src/platform/Mutex.h"
 
 namespace qor {
@@ -245,6 +244,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
 
+  // Null when it has been removed: the rest of the run goes nowhere else. Any thread.
   std::shared_ptr<StoreCollection> GetDataSetOfRun() const;
   // Null unless measurements are wanted. Any thread.
   std::shared_ptr<StoreCollection> GetDataSetToFill();
@@ -281,8 +281,9 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   std::atomic<bool> mHasCollected{false};
   std::atomic<bool> mSensorAutoConnectDisabled{true};
   std::atomic<bool> mWaitingForSpectrum{false};
-  // Where the rest of a stopped run goes: a spectrum, or what a device still hands over.
-  DelegateSlot<StoreCollection> mStoppedDataSet;
+  // The id of the data set that a run fills, whatever becomes the latest, until all of the run is
+  // there. 0 without a run, or without a data set at its start: then the latest.
+  std::atomic<uint32_t> mDataSetOfRun{0};
   SensorWorld::AttachmentLock mAttachmentLock;
 
   // The loop's own.

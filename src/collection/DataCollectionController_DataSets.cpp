@@ -21,9 +21,17 @@ std::shared_ptr<StoreCollection> DataCollectionController::GetStoreCollection() 
 }
 
 unsigned DataCollectionController::CreateNewDataSet(const pp::VarDictionary& params) {
-  const auto created =
-      mExperiment.GetDataWorld().CreateStoreCollection(&params, GetStoreCollection().get());
-  return created ? created->GetId() : 0;
+  const auto previous = GetStoreCollection();
+  const auto created = mExperiment.GetDataWorld().CreateStoreCollection(&params, previous.get());
+  if (!created) return 0;
+  // A run that isn't to end yet goes on in the next data set. One without columns is for a run that
+  // another computer shares.
+  const bool goesOn =
+      mDataCollection.IsRunning() && !mDataCollection.IsEnding() && !mStopAfterSpectrum;
+  if (goesOn && previous == GetDataSetOfRun() && created == GetStoreCollection() &&
+      !created->GetStores().empty())
+    mDataSetOfRun = created->GetId();
+  return created->GetId();
 }
 
 bool DataCollectionController::RemoveOrClearDataSet(unsigned dataSetId) {

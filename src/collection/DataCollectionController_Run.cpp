@@ -52,7 +52,6 @@ bool DataCollectionController::StartCollection() {
   const bool isTimeBased = mDataCollection.GetModeParams(params);
   const bool isLogged = isTimeBased && params.remoteLogging;
   mStopAfterSpectrum = false;
-  mStoppedDataSet.Clear();
   // The end of a logged run may have gone unheard.
   if (mDataCollection.IsRunning() ||
       (isLogged && mDataCollection.IsLogging() && !mDataCollection.EndLoggedRunIfOver())) {
@@ -71,6 +70,9 @@ bool DataCollectionController::StartCollection() {
     udm.SetSmallestActualDelta(udm.GetSmallerDelta(params.delta));
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
+  mDataCollection.StopLocalRun();  // the thread of the last run may be at its last lines
+  const auto latest = GetStoreCollection();
+  mDataSetOfRun = latest && !isLogged ? latest->GetId() : 0;
   const auto dataSet = GetDataSetToFill();
   if (dataSet && mDataCollection.HasSensors()) AddColumnsOfRun(*dataSet);
   if (!isLogged && HasDevices()) {
@@ -101,20 +103,14 @@ bool DataCollectionController::StartCollection() {
 }
 
 void DataCollectionController::StopCollection() {
-  const bool wasStopping = mStopAfterSpectrum;
   mStopAfterSpectrum = mWaitingForSpectrum && CanSpectrumStillCome();
   if (mStopAfterSpectrum) {
-    if (!wasStopping) mStoppedDataSet.Set(GetStoreCollection());
     Log("DCC::StopCollection() called, but still waiting for spectrum data.");
     return;
   }
-  // What a device still hands over belongs there, whatever the client makes meanwhile.
-  if (!mDataCollection.IsEnding()) mStoppedDataSet.Set(GetDataSetOfRun());
   if (mDataCollection.Stop()) {
     Log("Measurements Stopped");
     AfterRun();
-  } else {
-    mStoppedDataSet.Clear();
   }
   mExperiment.ReportAgeOnce(false);
 }
@@ -144,7 +140,7 @@ void DataCollectionController::AfterRun() {
   mDataCollection.StopLocalRun();  // its thread may be at its last lines
   mWaitingForSpectrum = false;
   mStopAfterSpectrum = false;
-  mStoppedDataSet.Clear();
+  mDataSetOfRun = 0;
   mExperiment.ReportAgeOnce(false);
   ApplySensorAutoConnect();
   CanConfigure(true);
@@ -165,10 +161,8 @@ bool DataCollectionController::CancelKeep() const {
 
 // ---- measurements
 
-// The client may have made another data set since it asked for the end.
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetOfRun() const {
-  const auto stopped = mStoppedDataSet.Lock();
-  return stopped || mDataCollection.IsEnding() ? stopped : GetStoreCollection();
+  return mExperiment.GetDataWorld().GetStoreCollectionForDataset(mDataSetOfRun);
 }
 
 std::shared_ptr<StoreCollection> DataCollectionController::GetDataSetToFill() {

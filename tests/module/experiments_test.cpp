@@ -3,7 +3,10 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
 #include <functional>
+#include <iterator>
 #include <string>
 #include <vector>
 
@@ -172,6 +175,48 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   session.SetExperimentId(first);
   session.Call("change-column-unit", Json(R"({"id": $, "unit": "°C"})", column));
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back(), 0.01);
+}
+
+TEST_F(Experiments, KeepARunInTheDataSetInWhichItBegan) {
+  session.Open(Json(R"({"sessionType": "DataRelay"})"));
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+  ExpectRun();
+  const auto whole = session.Values("Temperature");
+  const auto dataSet = [&] { return session.Column("Temperature").Get("dataSetId"); };
+  const pp::Var first = dataSet();
+  const auto runWhile = [&](const std::function<void()>& act) {
+    session.Call("create-new-dataset");
+    session.Call("start-measurements");
+    act();
+    session.Call("start-measurements");  // does nothing
+    session.WaitFor("complete-collection");
+    session.Stop();
+    EXPECT_EQ(session.Exported("Set 1:Temperature"), whole);
+  };
+  // Another computer shares a run, which has no columns yet.
+  runWhile([&] { session.Call("create-new-dataset", R"({"foreignId": 7})"); });
+  EXPECT_EQ(session.Exported("Set 2:Temperature"), whole);
+
+  const auto choose = [&](const pp::Var& id) {
+    session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", id));
+  };
+  choose(first);
+  runWhile([&] { choose(first); });
+  EXPECT_EQ(session.Exported("Set 4:Temperature"), whole);
+
+  // One that is made for the run takes the rest of it.
+  runWhile([&] { session.Call("create-new-dataset"); });
+  std::vector<double> parts;
+  for (const char* part : {"Set 5:Temperature", "Set 6:Temperature"})
+    std::ranges::copy_if(session.Exported(part), std::back_inserter(parts),
+                         [](double value) { return !std::isnan(value); });
+  EXPECT_EQ(parts, whole);
+
+  runWhile([&] {
+    const pp::Var own = dataSet();
+    choose(first);
+    session.Call("remove-dataset", Json(R"({"datasetId": $})", own));
+  });
 }
 
 TEST_F(Experiments, OfTypedDataTakeAnAttachedSensorOnceTheyAreReopened) {
