@@ -136,6 +136,7 @@ void DataCollectionController::ExperimentRestored() {
   Log("DataCollectionController::ExperimentRestored");
   if (mIsImportedCsv) mSensorAutoConnectDisabled = true;
   BeginSession();
+  if (HasDevices()) Announce(SensorWorld::Instance()->EnterNewcomers());
   StartDevices();
   const auto dataSet = GetStoreCollection();
   if (dataSet && !mSensorAutoConnectDisabled) {
@@ -161,6 +162,12 @@ void DataCollectionController::ExperimentClosing() {
   EndReplay();
   if (HasDevices()) ReleaseDevices();
   DismissSensors();
+  mRestoreSensors = {};
+  // The client counts on these too, which another experiment has by now.
+  for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
+    params.Set("haveSensors", false);
+    Notify("sensor-removed", params);
+  }
   ForgetDevices();
   mExperiment.GetDataWorld().ClearAll();
   ExpressionHelpers::ClearFunctionCaches(experimentId);
@@ -232,12 +239,14 @@ void DataCollectionController::SuspendDevices() {
 }
 
 void DataCollectionController::ResumeDevices() {
-  TellOfLostSensors();
+  const auto present = TakeBackSensors();
   SensorWorld::Instance()->PopulateExperiment(mExperiment.GetId());
   ApplySensorAutoConnect();
   if (!mInExperiment) return;
   for (const auto& device : GetDevices())
     if (device->IsConnected()) UpdateDocumentSourceID(device);
+  Announce(present);
+  Announce(SensorWorld::Instance()->EnterNewcomers());
   StartDevices();
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -232,6 +233,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void StartDevices();
   void ReleaseDevices();
 
+  void TellOfNewSensor(const Sensor& sensor);
   void AddSensor(std::shared_ptr<Sensor> sensor);
   void RemoveSensor(std::shared_ptr<Sensor> sensor, std::shared_ptr<Device> device);
   bool IsEnlisted(const std::shared_ptr<Sensor>& sensor) const;
@@ -239,7 +241,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void EnlistAttachedSensors();
   void DismissSensors();
   void LendSensors();
-  void TellOfLostSensors();
+  SensorWorld::Sensors TakeBackSensors();
+  void Announce(const SensorWorld::Sensors& sensors);
   void RemoveColumnsLeftEmpty();
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
@@ -289,6 +292,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // The loop's own.
   // With the names by which this experiment's client knows them.
   std::vector<std::pair<pp::VarDictionary, std::shared_ptr<Sensor>>> mLentSensors;
+  std::function<void()> mRestoreSensors;                  // while another experiment has them
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mIsImportedCsv = false;
   bool mStopAfterSpectrum = false;

@@ -35,13 +35,17 @@ bool IsVoltammetryPotential(const Sensor& sensor) {
 // ---- coming and going
 
 void DataCollectionController::OnSensorAdded(std::shared_ptr<Sensor> sensor) {
-  pp::VarDictionary params = GetSensorDict(*sensor);
-  params.Set("autoId", sensor->GetAutoId());
-  params.Set("calibration", GetCalibrationDict(*sensor->GetCalibration()));
-  params.Set("sensorInfo", GetSensorInfoDict(*sensor->GetInfo()));
   // First, so that the client knows the sensor when it hears of its column.
-  Notify("sensor-added", params);
+  TellOfNewSensor(*sensor);
   RunOnLoop(&DataCollectionController::AddSensor, sensor);
+}
+
+void DataCollectionController::TellOfNewSensor(const Sensor& sensor) {
+  pp::VarDictionary params = GetSensorDict(sensor);
+  params.Set("autoId", sensor.GetAutoId());
+  params.Set("calibration", GetCalibrationDict(*sensor.GetCalibration()));
+  params.Set("sensorInfo", GetSensorInfoDict(*sensor.GetInfo()));
+  Notify("sensor-added", params);
 }
 
 // The two numbers in the log are fixed marks for the beginning and the end of this work.
@@ -118,19 +122,37 @@ void DataCollectionController::DismissSensors() {
 
 // To a newer experiment, whose document gives them other ids.
 void DataCollectionController::LendSensors() {
+  mRestoreSensors = SensorWorld::Instance()->RememberSensors();
   for (const auto& sensor : mDataCollection.GetSensors())
     mLentSensors.emplace_back(UniqueIdOf(*sensor), sensor);
   DismissSensors();
 }
 
-// The client still counts on all that were lent. Those whose devices are here are announced anew.
-void DataCollectionController::TellOfLostSensors() {
+// As they were lent, whatever was done to them since. The client still counts on all of them: it
+// hears that they went, and the result is to be announced anew.
+SensorWorld::Sensors DataCollectionController::TakeBackSensors() {
+  if (const auto restore = std::exchange(mRestoreSensors, {})) restore();
   const auto lent = std::exchange(mLentSensors, {});
-  const bool haveSensors =
-      std::ranges::any_of(lent, [](const auto& entry) { return entry.second->HasChannel(); });
+  SensorWorld::Sensors present;
+  for (const auto& [params, sensor] : lent)
+    if (sensor->HasChannel()) present.push_back(sensor);
   for (auto [params, sensor] : lent) {
-    params.Set("haveSensors", haveSensors);
-    if (!sensor->HasChannel()) Notify("sensor-removed", params);
+    // Who ignores sensors keeps those it has, without a word.
+    if (mSensorAutoConnectDisabled && std::ranges::count(present, sensor) > 0) continue;
+    params.Set("haveSensors", !present.empty());
+    Notify("sensor-removed", params);
+  }
+  return present;
+}
+
+void DataCollectionController::Announce(const SensorWorld::Sensors& sensors) {
+  if (mSensorAutoConnectDisabled) return;
+  for (const auto& sensor : sensors) {
+    const auto channel = sensor->GetChannel();
+    if (!channel || !channel->IsEnabled()) continue;
+    TellOfNewSensor(*sensor);
+    OnSensorOnline(sensor);
+    AddSensor(sensor);
   }
 }
 

@@ -13,7 +13,6 @@
 #include "src/experiment/UdmDataWorldInfo.h"
 #include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
-#include "src/sensors/SensorWorld.h"
 
 namespace qor {
 namespace {
@@ -127,8 +126,7 @@ std::shared_ptr<Experiment> ExperimentFactory::Find(uint32_t id) const {
 
 // ---- opening and closing
 
-void ExperimentFactory::GiveDevicesTo(const std::shared_ptr<Experiment>& next,
-                                      const std::function<void()>& restore) {
+void ExperimentFactory::GiveDevicesTo(const std::shared_ptr<Experiment>& next) {
   MutexLock lock(mMutex);
   const auto previous = std::exchange(mDeviceExperiment, next);
   const bool hasHadThem = std::ranges::count(mExperiments, next) > 0;
@@ -136,7 +134,6 @@ void ExperimentFactory::GiveDevicesTo(const std::shared_ptr<Experiment>& next,
   if (previous == next) return;
   if (const auto controller = previous ? previous->GetController() : nullptr)
     controller->SuspendDevices();
-  if (restore) restore();
   if (const auto controller = hasHadThem ? next->GetController() : nullptr)
     controller->ResumeDevices();
 }
@@ -171,7 +168,6 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     throw std::runtime_error("Document content invalid");
   }
   const uint32_t id = experiment->GetId();
-  const auto restoreSensors = SensorWorld::Instance()->RememberSensors();
   try {
     experiment->SetImported(true);
     experiment->InitController();
@@ -186,7 +182,7 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
     Log("NewImportedExperiment: Starting age notifications");
     experiment->StartAgeNotifications();
   } catch (...) {
-    GiveDevicesTo(FindExperiment(0), restoreSensors);
+    GiveDevicesTo(FindExperiment(0));
     experiment->Close();
     Remove(experiment, id);
     throw;
@@ -201,6 +197,12 @@ std::shared_ptr<Experiment> ExperimentFactory::NewImportedExperiment(
 }
 
 void ExperimentFactory::CloseExperiment(const std::shared_ptr<Experiment>& experiment) {
+  MutexLock lock(mMutex);
+  Experiments others = mExperiments;
+  lock.Unlock();
+  std::erase(others, experiment);
+  // Whoever is next takes the devices over as they are. The last one stops them as it closes.
+  if (!others.empty()) GiveDevicesTo(others.back());
   experiment->Close();
   Remove(experiment, experiment->GetId());
   GiveDevicesTo(FindExperiment(0));

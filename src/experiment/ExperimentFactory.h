@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <memory>
 #include <vector>
 
@@ -57,7 +56,8 @@ class ExperimentFactory {
   std::shared_ptr<Experiment> NewImportedExperiment(const pp::VarDictionary& params)
       EXCLUDES(mMutex);
 
-  // Closes an experiment and takes it off the list.
+  // Closes an experiment and takes it off the list. If it had the devices, the newest that is left
+  // gets them, with the sensors as it had them.
   void CloseExperiment(const std::shared_ptr<Experiment>& experiment) EXCLUDES(mMutex);
 
   // The same by its id. Nothing happens when no open experiment has it.
@@ -78,9 +78,8 @@ class ExperimentFactory {
 
   // The only way for the devices to change hands. The experiment that has them ends its run and
   // does without them. The next one listens already; if it has had them before, it takes them up
-  // again, after `restore`. Null when no experiment is left.
-  void GiveDevicesTo(const std::shared_ptr<Experiment>& next,
-                     const std::function<void()>& restore = {}) EXCLUDES(mMutex);
+  // again. Null when no experiment is left.
+  void GiveDevicesTo(const std::shared_ptr<Experiment>& next) EXCLUDES(mMutex);
 
   const pp::MessageLoop mLoop;
 

@@ -185,7 +185,7 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   bool GetZeroOnCollect() const { return mZeroOnCollect; }
   void SetZeroOnCollect(bool on);
 
-  // ---- all that opening a document can change, to take it back when the document fails
+  // ---- all that another document can change, to take it back when that one closes
 
   struct Settings {
     Record record;

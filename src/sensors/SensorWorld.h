@@ -141,9 +141,12 @@ class SensorWorld final : public SensorDelegate {
   // for them, and new records to the others. False for document 0.
   bool LoadDocument(uint32_t documentId) EXCLUDES(mMutex);
 
-  // Call the result when a document that was loaded since is given up, and the one before counts
-  // again: the sensors go back to the records and settings that they have now.
+  // Call the result when the document that counts now does so again, after others: the sensors go
+  // back to the records, settings and calibrations that they have now.
   [[nodiscard]] std::function<void()> RememberSensors();
+
+  // Gives the attached sensors that have no record in the current document one, and returns them.
+  Sensors EnterNewcomers();
 
   // A sensor as the record describes it, for when that sensor isn't here: it has the record, and no
   // channel. Null when neither the catalogue nor a built-in device map knows the kind.

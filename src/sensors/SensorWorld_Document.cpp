@@ -396,24 +396,20 @@ std::function<void()> SensorWorld::RememberSensors() {
 
   return [this, settings, sourceIds, mode = GetSpectrumDataMode()] {
     SetSpectrumDataMode(mode, false);
-    AttachmentLock attachment = LockAttachment();
+    const AttachmentLock attachment = LockAttachment();
     for (const auto& [sensor, before] : settings) sensor->RestoreSettings(before);
     for (const auto& [device, sourceId] : sourceIds) device->SetSourceId(sourceId);
-
-    // Of a sensor that came meanwhile only the experiment that was given up has heard.
-    Sensors unknown = GetSensors();
-    std::erase_if(unknown, [&](const auto& sensor) {
-      return settings.contains(sensor) || sensor->GetRecord().documentId == CurrentDocument();
-    });
-    for (const auto& sensor : unknown) SetSensorId(*sensor);
-    attachment.reset();
-    for (const auto& sensor : unknown) {
-      Tell("RememberSensors", [&](auto& delegate) {
-        delegate.OnSensorAdded(sensor);
-        delegate.OnSensorOnline(sensor);
-      });
-    }
   };
+}
+
+SensorWorld::Sensors SensorWorld::EnterNewcomers() {
+  const AttachmentLock attachment = LockAttachment();
+  Sensors newcomers = GetSensors();
+  std::erase_if(newcomers, [document = CurrentDocument()](const auto& sensor) {
+    return sensor->GetRecord().documentId == document;
+  });
+  for (const auto& sensor : newcomers) SetSensorId(*sensor);
+  return newcomers;
 }
 
 bool SensorWorld::UpdateDocument(uint32_t documentId) {

@@ -85,6 +85,7 @@ TEST(Devices, ComeBackFromAnImportThatFailsWhileItLoads) {
     return channel.GetSensor();
   };
   const auto experiment = client.StartExperiment("{}");
+  experiment->GetController()->SetSensorAutoConnectDisabled(false);
   device->SetSourceId(1);
   const auto sensor = attach("Force");
   const Sensor::Record record = sensor->GetRecord();

@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "src/host/FeatureFlags.h"
+#include "src/platform/Clock.h"
 #include "tests/module/Session.h"
 #include "tests/support/HurriedClock.h"
 
@@ -175,6 +176,23 @@ TEST_F(Experiments, CannotChangeTheUnitOfASensorThatTheyHaveLent) {
   session.SetExperimentId(first);
   session.Call("change-column-unit", Json(R"({"id": $, "unit": "°C"})", column));
   EXPECT_NEAR(session.Exported("Temperature").back(), celsius.back(), 0.01);
+}
+
+TEST_F(Experiments, FindTheColumnOfALoggedRunAgainAfterAnotherWasOpen) {
+  const int first = session.GetExperimentId();
+  session.SetTimes(0.5, 60, Json(R"({"remoteLogging": true})"));
+  session.Call("prepare-remote-logging",
+               Json(R"({"deviceId": $, "config": $})", device.id,
+                    At(session.Heard("settings-changed").back(), "params")));
+  session.Call("start-measurements");
+  session.Open();
+  session.Close();
+  session.SetExperimentId(first);
+  Clock::Sleep(1);
+  session.Call("stop-measurements");
+  session.Call("retrieve-logged-data", Json(R"({"deviceId": $, "runNumber": 0})", device.id));
+  EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
+  EXPECT_THAT(session.WaitForValues("Temperature", 2), Each(Not(IsNan())));
 }
 
 TEST_F(Experiments, KeepARunInTheDataSetInWhichItBegan) {

@@ -80,6 +80,7 @@ TEST_F(Documents, OneThatIsGivenUpGivesEverythingBack) {
   EXPECT_FALSE(sensor->GetReversed());
   EXPECT_EQ(sensor->GetCalibration()->CalibrateVolts(2), 2);
   EXPECT_EQ(device->GetSourceId(), sourceId);
+  EXPECT_THAT(world.EnterNewcomers(), ElementsAre(latecomer));
   EXPECT_EQ(latecomer->GetRecord().documentId, record.documentId);
 }
 
