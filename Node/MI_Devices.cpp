@@ -14,6 +14,7 @@
 #include "src/devices/Device.h"
 #include "src/devices/USBDeviceList.h"
 #include "src/experiment/Experiment.h"
+#include "src/experiment/ExperimentFactory.h"
 #include "src/host/MessageLoop.h"
 #include "src/host/UdmRecord.h"
 #include "src/platform/Clock.h"
@@ -67,14 +68,23 @@ pp::Var Identify(int deviceId) {
 
 // ---- connecting
 
+// The experiment that has the devices connects them, whichever the user asks: it must know them.
+InExperiment WithDevices(const InExperiment& in) {
+  const auto owner = qor::ExperimentFactory::FindDeviceExperiment();
+  return owner ? InExperiment(owner) : in;
+}
+
 void Connect(const Reply& reply, const InExperiment& in, const IdOrAddress& device) {
+  const InExperiment owner = WithDevices(in);
   const auto tell = ReplyDoneOr(reply, "Failed to connect BT device.");
-  std::visit([&](const auto& key) { in.Controller().ConnectBluetoothDevice(key, tell); }, device);
+  std::visit([&](const auto& key) { owner.Controller().ConnectBluetoothDevice(key, tell); },
+             device);
 }
 
 void Disconnect(const Reply& reply, const InExperiment& in, const IdOrAddress& device) {
+  const InExperiment owner = WithDevices(in);
   const auto tell = ReplyDoneOr(reply, "Failed to disconnect device.");
-  std::visit([&](const auto& key) { in.Controller().DisconnectDevice(key, tell); }, device);
+  std::visit([&](const auto& key) { owner.Controller().DisconnectDevice(key, tell); }, device);
 }
 
 void WaitForSensor(const Reply& reply, const std::string& address, int channel) {

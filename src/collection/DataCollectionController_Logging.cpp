@@ -103,7 +103,7 @@ bool DataCollectionController::HasLoggedRunInTheWay() const {
 }
 
 bool DataCollectionController::PrepareRemoteLogging(const TimeGraphParams& config, int deviceId) {
-  return mDataCollection.PrepareRemoteLogging(config, deviceId);
+  return HasDevices() && mDataCollection.PrepareRemoteLogging(config, deviceId);
 }
 
 bool DataCollectionController::DeleteRemoteData(int deviceId) {

@@ -47,6 +47,7 @@ std::map<uint32_t, double> ProcessRawEventData(const StoreCollection& dataSet,
 // ---- starting and stopping
 
 bool DataCollectionController::StartCollection() {
+  if (!HasDevices()) return false;
   if (!mDataCollection.IsRunning()) LeaveModeWithoutItsSensor();
   TimeGraphParams params;
   const bool isTimeBased = mDataCollection.GetModeParams(params);
@@ -75,7 +76,7 @@ bool DataCollectionController::StartCollection() {
   mDataSetOfRun = latest && !isLogged ? latest->GetId() : 0;
   const auto dataSet = GetDataSetToFill();
   if (dataSet && mDataCollection.HasSensors()) AddColumnsOfRun(*dataSet);
-  if (!isLogged && HasDevices()) {
+  if (!isLogged) {
     SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
     DisableDeviceAutoConnect();
   }
@@ -103,6 +104,7 @@ bool DataCollectionController::StartCollection() {
 }
 
 void DataCollectionController::StopCollection() {
+  if (!HasDevices()) return;  // they may be in the middle of a newer experiment's run
   mStopAfterSpectrum = mWaitingForSpectrum && CanSpectrumStillCome();
   if (mStopAfterSpectrum) {
     Log("DCC::StopCollection() called, but still waiting for spectrum data.");

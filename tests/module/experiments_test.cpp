@@ -7,6 +7,7 @@
 #include <cmath>
 #include <functional>
 #include <iterator>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,8 @@
 #include "src/platform/Clock.h"
 #include "tests/module/Session.h"
 #include "tests/support/HurriedClock.h"
+#include "tests/support/Repetitions.h"
+#include "tests/support/Seed.h"
 
 using namespace testing;
 
@@ -235,6 +238,132 @@ TEST_F(Experiments, KeepARunInTheDataSetInWhichItBegan) {
     choose(first);
     session.Call("remove-dataset", Json(R"({"datasetId": $})", own));
   });
+}
+
+// What a user does in several open ones, in any order and also during runs. The newest has the
+// devices; each keeps its runs, and its zero of the sensor.
+TEST_F(Experiments, KeepWhatTheyHaveWhateverIsDoneInOthers) {
+  struct Opened {
+    int id;
+    int sensorId;
+    double zero;
+    std::vector<int> dataSets;
+    std::vector<std::vector<double>> runs;  // one in each of them
+  };
+  const unsigned seed = Seed();
+  SCOPED_TRACE(seed);
+  std::mt19937 random(seed);
+  const auto below = [&](size_t limit) { return random() % limit; };
+
+  ExpectRun();
+  const std::vector<double> temperatures = session.Values("Temperature");
+  std::vector<Opened> opened = {{session.GetExperimentId(),
+                                 At(session.Heard("sensor-ready").back(), "uniqueId").AsInt(),
+                                 0,
+                                 {session.Column("Temperature").Get("dataSetId").AsInt()},
+                                 {temperatures}}};
+
+  const auto inOlder = [&](const std::function<void(const Opened&)>& act) {
+    if (opened.size() == 1) return;
+    const Opened& older = opened[below(opened.size() - 1)];
+    session.SetExperimentId(older.id);
+    act(older);
+    session.SetExperimentId(opened.back().id);
+  };
+  const auto zero = [&](const Opened& experiment, int value) {
+    return session.ErrorOf("zero-sensor",
+                           Json(R"({"sensorId": $, "value": $})", experiment.sensorId, value));
+  };
+  const std::function<void()> meddling[] = {
+      [&] {
+        inOlder([&](const Opened&) {
+          ASSERT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
+        });
+      },
+      [&] { inOlder([&](const Opened&) { session.Call("stop-measurements"); }); },
+      [&] { inOlder([&](const Opened&) { session.SetTimes(0.1, 100); }); },
+      [&] {
+        inOlder([&](const Opened& older) {
+          ASSERT_EQ(zero(older, 100), "-32000 Failed to zero sensor.");
+        });
+      },
+      [&] {
+        inOlder([&](const Opened&) {
+          const auto config = At(session.Heard("settings-changed").back(), "params");
+          ASSERT_EQ(session.ErrorOf("prepare-remote-logging",
+                                    Json(R"({"deviceId": $, "config": $})", device.id, config)),
+                    "-32000 Failed to prepare remote logging.");
+        });
+      },
+      [&] {
+        inOlder([&](const Opened& older) {
+          const int id = older.id;
+          session.Close();
+          std::erase_if(opened, [&](const Opened& each) { return each.id == id; });
+        });
+      },
+      [&] {
+        const auto& dataSets = opened.back().dataSets;
+        session.Call("dw:set-latest-dataset",
+                     Json(R"({"dataSetId": $})", dataSets[below(dataSets.size())]));
+      },
+  };
+  const auto meddle = [&] { meddling[below(std::size(meddling))](); };
+
+  const std::function<void()> steps[] = {
+      [&] {
+        if (opened.size() == 3) return;
+        Opened next = opened.back();
+        if (below(2) == 0) {
+          next.id = session.Import(session.Export());
+        } else {
+          next.id = session.Open();
+          next.dataSets = {session.Column("Temperature").Get("dataSetId").AsInt()};
+          next.runs = {{}};
+        }
+        for (const pp::Var& change : session.Heard("sensor-id-changed"))
+          if (At(change, "experimentId").AsInt() == next.id)
+            next.sensorId = At(change, "uniqueId").AsInt();
+        opened.push_back(next);
+      },
+      [&] {
+        if (opened.size() == 1) return;
+        session.Forget();
+        session.Close();
+        opened.pop_back();
+        session.SetExperimentId(opened.back().id);
+        ASSERT_EQ(At(session.WaitFor("sensor-ready"), "uniqueId").AsInt(), opened.back().sensorId);
+      },
+      [&] {
+        const int value = 1 + static_cast<int>(below(5));
+        ASSERT_EQ(zero(opened.back(), value), "");
+        opened.back().zero += value;
+      },
+      [&] {
+        session.SetTimes(0.5, 1);
+        const int id = At(session.Call("create-new-dataset"), "datasetId").AsInt();
+        session.Call("start-measurements");
+        opened.back().dataSets.push_back(id);
+        for (size_t i = below(8); i > 0; --i) meddle();
+        session.WaitFor("complete-collection");
+        session.Stop();
+        opened.back().runs.push_back(temperatures);
+        for (double& value : opened.back().runs.back()) value -= opened.back().zero;
+      },
+  };
+  for (int step = 0; step < Repetitions(30, 1000) && !HasFatalFailure(); ++step) {
+    SCOPED_TRACE(step);
+    steps[below(std::size(steps))]();
+    meddle();
+    for (const Opened& each : opened) {
+      session.SetExperimentId(each.id);
+      for (size_t i = 0; i < each.runs.size(); ++i) {
+        auto values = session.Exported("Set " + std::to_string(i + 1) + ":Temperature");
+        std::erase_if(values, [](double value) { return std::isnan(value); });
+        ASSERT_THAT(values, Pointwise(DoubleNear(1e-9), each.runs[i])) << each.id << ", " << i;
+      }
+    }
+  }
 }
 
 TEST_F(Experiments, OfTypedDataTakeAnAttachedSensorOnceTheyAreReopened) {

@@ -91,6 +91,8 @@ class FakeDevices : public Test {
 };
 
 TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
+  const int older = session.GetExperimentId();
+  const int newest = session.Open();
   const auto device = Make("00:11;Probe 7", DeviceType::FEN_DIRECT_BLE);
   const pp::VarDictionary id = Json(R"({"deviceId": $})", Plug(device));
   const pp::Var found = session.WaitFor("devmgr:bluetooth-device-discovered");
@@ -108,7 +110,8 @@ TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
   waitForState("connecting", true);
   waitForState("disconnected", true);
   driver->On("ConnectDevice", {});
-  session.Call("connect-bluetooth-device", id);
+  session.Call("connect-bluetooth-device",
+               Json(R"({"experimentId": $, "deviceId": $})", older, id.Get("deviceId")));
   waitForState("connected", false);
   session.Call("wait-for-sensor", R"({"deviceAddress": "00:11;Probe 7", "channelNum": 1})");
 
@@ -117,7 +120,9 @@ TEST_F(FakeDevices, AreConnectedOverTheRadioOnRequestAndDroppedAfterAnError) {
   EXPECT_NE(session.ErrorOf("connect-bluetooth-device", id), "");
   for (int i = 0; i < 2; ++i) {
     device->SetError(DeviceError::BUFFER_OVERFLOW);
-    EXPECT_EQ(At(session.WaitFor("device-error"), "errorStr").AsString(), "Buffer Overflow");
+    const pp::Var error = session.WaitFor("device-error");
+    EXPECT_EQ(At(error, "errorStr").AsString(), "Buffer Overflow");
+    EXPECT_EQ(At(error, "experimentId").AsInt(), newest);
   }
   session.Sync();
   EXPECT_TRUE(device->IsConnected());
