@@ -131,7 +131,9 @@ bool FenIOChannel::SelectInputRange(const Sensor& sensor) {
   if (GetManualSensorId() == 0) FenIO_Sensor_DDSMem_GetOperationType(handle, &operation);
   mOperationType = operation;
 
-  const uint8_t range = is10V ? VANTLE_INPUT_RANGE_10V : VANTLE_INPUT_RANGE_5V;
+  // By the same operation the library converts, whatever the sensor's entry in the map says.
+  const uint8_t range =
+      operation == sdk_shared::kOperationAnalog10V ? VANTLE_INPUT_RANGE_10V : VANTLE_INPUT_RANGE_5V;
   return FENIO_TRACED(driver, FenIO_Sensor_SendCmdAndGetResponse, handle,
                       VANTLE_CMD_ID_INPUT_RANGE_SELECT, &range, 1, nullptr, nullptr,
                       VANTLE_TIMEOUT_MS_DEFAULT) == 0;

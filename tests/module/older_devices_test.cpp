@@ -217,6 +217,30 @@ TEST_F(OlderDevices, ASpuriousSensorNumberDoesNotChangeHowVoltsAreComputed) {
   EXPECT_THAT(Collect("Surge"), ElementsAre(1, 11, -9, 6));
 }
 
+TEST_F(OlderDevices, ASensorIsReadInTheRangeOfItsRecordWhateverItsKeyInTheMapSays) {
+  const struct {
+    int number;
+    std::string column;
+    uint8_t operation;  // the map says the other one
+    std::string range;
+    std::vector<double> values;
+  } cases[] = {{40, "Force", 2, "29 01", {1, 11, -9, 6}},
+               {41, "Surge", 14, "29 02", {6, 8.5, 3.5, 7.25}}};
+  for (const auto& c : cases) {
+    const auto interface = OlderDevice::Interface(c.number);
+    interface->SetSensorMemory(
+        OlderDevice::Patched(OlderDevice::Record(c.number), 57, {c.operation}));
+    PlugAndWait(interface);
+    session.Call("create-new-dataset");
+    EXPECT_EQ(Collect(c.column), c.values);
+    std::string range;  // the last that was selected
+    for (const std::string& command : device->TakeCommands())
+      if (command.starts_with("29")) range = command;
+    EXPECT_EQ(range, c.range) << c.column;
+    Unplug();
+  }
+}
+
 TEST_F(OlderDevices, ASensorThatWasChosenByHandIsReadInItsOwnRange) {
   PlugAndWait(OlderDevice::Interface(2));
   device->PlugSensor(0);
