@@ -1,5 +1,6 @@
 #include "src/FenIO_DLL/CFenIOSensor.h"
 
+#include <algorithm>
 #include <array>
 #include <bit>
 
@@ -64,15 +65,15 @@ bool CFenIOSensor::HasSensorMemory() {
   return Interface()->ReadSensorNumber(kShortTimeoutMs).value_or(0) >= kFirstSmartSensorNumber;
 }
 
-int CFenIOSensor::FetchRecord(bool strict, TimeLimit limit) {
+int CFenIOSensor::FetchRecord(bool strict, int timeoutMs) {
   RecordBytes bytes;
-  if (mDevice->ReadSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+  if (mDevice->ReadSensorDDSMemory(bytes, 0, timeoutMs) != 0) return -1;
   // A wrong checksum may be the sensor's own, or a byte was damaged on its way: what two reads
-  // agree on is stored so.
+  // agree on is stored so. Each has the whole time.
   RecordBytes before = {};
   for (int reads = 1; reads < kAttempts && bytes != before && !HasRightChecksum(bytes); ++reads) {
     before = bytes;
-    if (mDevice->ReadSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+    if (mDevice->ReadSensorDDSMemory(bytes, 0, timeoutMs) != 0) return -1;
   }
   const auto stored = std::bit_cast<tagGSensorDDSRec>(bytes);
   if (!GMBLSensor::VerifyDDSChecksum(stored, strict)) return kRecordRejected;
@@ -93,17 +94,17 @@ int CFenIOSensor::WriteRecord(int timeoutMs) {
   // Marshalling may have lowered the highest page index.
   stored.Checksum = GMBLSensor::CalculateDDSDataChecksum(stored);
   const auto bytes = std::bit_cast<RecordBytes>(stored);
-  const TimeLimit limit(timeoutMs);
   // The answers don't tell whether what came to the sensor is what was sent.
+  RecordBytes written;
   for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    if (mDevice->WriteSensorDDSMemory(bytes, 0, limit) != 0) return -1;
+    if (mDevice->WriteSensorDDSMemory(bytes, 0, timeoutMs) != 0) return -1;
     // A chromatograph takes its record for commands, and answers in it.
     if (mDevice->GetPortRef().productId == sdk_shared::kChromatographProductId) return 0;
-    RecordBytes written;
-    if (mDevice->ReadSensorDDSMemory(written, 0, limit) != 0) return -1;
+    if (mDevice->ReadSensorDDSMemory(written, 0, VANTLE_TIMEOUT_MS_DEFAULT) != 0) return -1;
     if (written == bytes) return 0;
   }
-  return -1;
+  // A sensor may keep a checksum of its own form.
+  return std::equal(bytes.begin(), bytes.end() - 1, written.begin()) ? 0 : -1;
 }
 
 }  // namespace fenio_sdk

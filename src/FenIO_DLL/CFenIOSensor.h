@@ -39,7 +39,7 @@ class CFenIOSensor {
 
  private:
   bool IdentifyPluggedSensor(GVantleDevice& device, bool strict);
-  int FetchRecord(bool strict, TimeLimit limit);
+  int FetchRecord(bool strict, int timeoutMs);
   bool HasSensorMemory();
 
   sdk_shared::OwnedLock mLock;

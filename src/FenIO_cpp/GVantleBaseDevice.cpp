@@ -42,17 +42,17 @@ void Append(Response& response, Parameters data) {
   response.isCut |= count < data.size();
 }
 
-// Until an attempt succeeds. The first has most of the time: a device that is merely slow works off
+// Until an attempt succeeds. The first has the whole time: a device that is merely slow works off
 // every repetition too, and keeps all that follows waiting.
 template <class Ask>
 int AskAgain(TimeLimit limit, Ask ask) {
-  constexpr int kLongestFirstWaitMs = 1500;
-  for (int left = kAttempts; left > 0 && !limit.IsCutShort(); --left) {
-    const int rest = limit.MillisecondsLeft();
-    const int share = left == kAttempts ? std::min(rest * 3 / 4, kLongestFirstWaitMs) : rest / left;
-    if (ask(limit.Renewed(share)) == 0) return 0;
+  constexpr int kLongestRepetitionMs = 500;
+  const int repetition = std::min(limit.MillisecondsLeft() / 4, kLongestRepetitionMs);
+  int result = ask(limit);
+  for (int left = kAttempts - 1; result != 0 && left > 0 && !limit.IsCutShort(); --left) {
+    result = ask(limit.Renewed(repetition));
   }
-  return -1;
+  return result == 0 ? 0 : -1;
 }
 
 }  // namespace

@@ -87,9 +87,10 @@ class GVantleBaseDevice : public GDeviceIO {
   int GetNextResponse(Response& response, TimeLimit limit,
                       std::optional<uint8_t> command = std::nullopt);
 
-  // One whole exchange. An unanswered command is sent again, twice at most, when most of the time
-  // has passed; a start behind a stop. A refusal is a failure. When a memory command stays
-  // unanswered, the device is initialised again and measures on if it did.
+  // One whole exchange. A command that stays unanswered until its time is up is sent again, twice
+  // at most, with up to half a second more for each; a start behind a stop. A refusal is a failure.
+  // When a memory command stays unanswered, the device is initialised again and measures on if it
+  // did.
   virtual int SendCmdAndGetResponse(uint8_t command, Parameters parameters, Response& response,
                                     TimeLimit limit);
 

@@ -99,7 +99,9 @@ int GVantleBaseDevice::WriteNonVolatileMemory(bool local, Parameters bytes, int 
     const size_t count = std::min(bytes.size() - done, kBytesPerWrite);
     uint8_t parameters[1 + kBytesPerWrite] = {static_cast<uint8_t>(address + done)};
     std::copy_n(&bytes[done], count, &parameters[1]);
-    if (Exchange(writeOne + count - 1, parameters, limit) != 0) return -1;
+    // One that has to be sent again leaves time for the rest.
+    const int share = std::min(limit.MillisecondsLeft() * 3 / 4, VANTLE_TIMEOUT_MS_DEFAULT);
+    if (Exchange(writeOne + count - 1, parameters, limit.Renewed(share)) != 0) return -1;
   }
   return 0;
 }

@@ -56,14 +56,14 @@ TEST_F(Commands, MoreThanSevenParameterBytesAreNotSent) {
   EXPECT_THAT(device->TakeCommands(), ElementsAre("26 01 02 03 04 05 06 07"));
 }
 
-TEST_F(Commands, ACommandWithoutASoundAnswerIsSentAgainWithinItsTime) {
+TEST_F(Commands, ACommandWithoutASoundAnswerIsSentAgainWhenItsTimeIsUp) {
   const std::vector<std::string> harmed[] = {
       {}, {"58"}, {"5a 1c aa"}, {"4a 28 aa"}, {"1b 28 aa bb"}};
   for (const auto& packets : harmed) {
     SCOPED_TRACE(packets.empty() ? "lost" : packets.back());
     device->AnswerNext(0x28, packets);
     device->AnswerNext(0x28, {});
-    std::deque<double> silences = {1.6, 0.3};  // until it is asked again
+    std::deque<double> silences = {2.1, 0.6};  // until it is asked again
     device->Observe([&](const Bytes&, bool) {
       if (silences.empty()) return;
       qor::Clock::Advance(silences.front());
@@ -71,7 +71,7 @@ TEST_F(Commands, ACommandWithoutASoundAnswerIsSentAgainWithinItsTime) {
     });
     const double start = qor::Clock::Seconds();
     EXPECT_EQ(Exchange("28"), 0);
-    EXPECT_LT(qor::Clock::Seconds() - start, kLimit / 1000.0);
+    EXPECT_LT(qor::Clock::Seconds() - start, 3);
     EXPECT_EQ(answer, Hex("28 00 00 00"));
     EXPECT_THAT(device->TakeCommands(), ElementsAre("28", "28", "28"));
   }
@@ -110,7 +110,7 @@ TEST_F(Commands, ASlowDeviceIsAskedOnce) {
   device->Ignore(0x28, 1);
   device->Observe([&](const Bytes&, bool isAnswered) {
     if (isAnswered) return;
-    qor::Clock::Advance(1.4);
+    qor::Clock::Advance(1.9);
     Arrive({"5d 28 07 00 00 00"});
   });
   EXPECT_EQ(Exchange("28"), 0);
@@ -124,7 +124,7 @@ TEST_F(Commands, AStartIsRepeatedOnlyBehindAStop) {
     device->Ignore(0x18, 1);
     device->Observe([&](const Bytes&, bool isAnswered) {
       if (isAnswered) return;
-      qor::Clock::Advance(isSlow ? 1.4 : 1.6);
+      qor::Clock::Advance(isSlow ? 1.9 : 2.1);
       if (isSlow) Arrive({"59 18"});
       Arrive({"01 00 05 00"});
     });

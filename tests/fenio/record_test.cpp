@@ -82,6 +82,14 @@ TEST_F(Records, OneThatIsHarmedWhileItIsWrittenIsWrittenAgain) {
   EXPECT_EQ(FenIO_Sensor_DDSMem_WriteRecord(handle, kLimit), 0);
   EXPECT_EQ(device->SensorMemory(), OlderDevice::Patched(before, 74, Hex("00 00 40 40")));
 
+  // A device may keep the complement for a checksum, which the reader accepts.
+  device->Observe([this](const Bytes& command, bool) {
+    Bytes own = device->SensorMemory();
+    if (command[0] == 0x22) own[127] ^= 0xFF;  // the end of the record
+    device->SetSensorMemory(own);
+  });
+  EXPECT_EQ(FenIO_Sensor_DDSMem_WriteRecord(handle, kLimit), 0);
+
   // What can't be written is no success.
   device->SetSensorMemory(before);
   device->Observe([this, before](const Bytes&, bool) { device->SetSensorMemory(before); });
