@@ -94,20 +94,30 @@ void FenIOChannel::RestoreInputRange() {
 void FenIOChannel::BeginRun() {
   mSensorIdHistory = {GetSensorId()};
   mLastArrival.reset();
-  mLongestSilence = 0;
+  mSilences = 0;
 }
 
 void FenIOChannel::NoteArrival() {
   const double now = Clock::Seconds();
-  mLongestSilence = std::max(mLongestSilence, now - mLastArrival.value_or(now));
+  if (mLastArrival) {
+    const double silence = now - *mLastArrival;
+    const bool isFirst = mSilences++ == 0;
+    mShortestSilence = isFirst ? silence : std::min(mShortestSilence, silence);
+    mLongestSilence = isFirst ? silence : std::max(mLongestSilence, silence);
+  }
   mLastArrival = now;
 }
 
 bool FenIOChannel::IsPacketOverdue() const {
+  // One that fills its packets differently may pause for longer at any time.
+  constexpr int kEnoughSilences = 8;
   // A motion detector answers some milliseconds later when what it sees is far away.
   constexpr double kRelativeTolerance = 0.1, kAbsoluteTolerance = 0.05;
-  const double limit = mLongestSilence * (1 + kRelativeTolerance) + kAbsoluteTolerance;
-  return mLongestSilence > 0 && Clock::Seconds() - *mLastArrival > limit;
+  const auto isLonger = [](double silence, double than) {
+    return silence > than * (1 + kRelativeTolerance) + kAbsoluteTolerance;
+  };
+  return mSilences >= kEnoughSilences && !isLonger(mLongestSilence, mShortestSilence) &&
+         isLonger(Clock::Seconds() - *mLastArrival, mLongestSilence);
 }
 
 bool FenIOChannel::Setup(std::shared_ptr<Sensor> sensor) {

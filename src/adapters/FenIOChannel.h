@@ -40,9 +40,9 @@ class FenIOChannel : public DeviceChild {
   // Nobody asks for the sensor's id while a run lasts. So after it, two reads of a new one suffice.
   void BeginRun();
 
-  // Behind the last packet of a run nothing comes that would show that it was lost. But a device
-  // sends at even intervals, so it is overdue when the device has been silent for longer than ever
-  // before in the run.
+  // Behind the last packet of a run nothing comes that would show that it was lost. But where the
+  // device has sent at even intervals for a while, it is overdue when the device is silent for
+  // longer.
   void NoteArrival();
   bool IsPacketOverdue() const;
 
@@ -54,8 +54,9 @@ class FenIOChannel : public DeviceChild {
   bool SelectInputRange(const Sensor& sensor);
 
   std::deque<int> mSensorIdHistory;
-  std::optional<double> mLastArrival;       // in this run, by Clock::Seconds
-  double mLongestSilence = 0;               // between two arrivals
+  std::optional<double> mLastArrival;  // in this run, by Clock::Seconds
+  int mSilences = 0;                   // between two arrivals
+  double mShortestSilence = 0, mLongestSilence = 0;
   std::atomic<uint8_t> mOperationType = 0;  // of the sensor that an interface was set up for
 
   mutable Mutex mRecordMutex;

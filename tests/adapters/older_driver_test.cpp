@@ -214,31 +214,35 @@ TEST_F(OlderDriver, ALostPacketIsReportedAndLeavesTheOtherTimesAlone) {
 }
 
 TEST_F(OlderDriver, APacketThatIsMissingAtTheEndIsReported) {
+  const std::vector<double> even(10, 0.5);
   const struct {
-    double silence;  // after packets that came half a second apart
-    bool isUnread;   // whether another has come meanwhile
+    std::vector<double> pauses;  // before each packet
+    double silence;              // after them
+    bool isUnread;               // whether another has come meanwhile
     DeviceError error;
-  } cases[] = {{0.45, false, DeviceError::NONE},
-               {0.8, true, DeviceError::NONE},
-               {0.8, false, DeviceError::DROPPED_MEASUREMENT}};
+  } cases[] = {{even, 0.45, false, DeviceError::NONE},
+               {even, 0.8, true, DeviceError::NONE},
+               {{0.5, 0.5, 0.5}, 0.8, false, DeviceError::NONE},  // it may do so again and again
+               {{0.5, 1, 0.5, 0.5, 0.5, 0.5, 1, 0.5, 0.5, 1}, 1.5, false, DeviceError::NONE},
+               {even, 0.8, false, DeviceError::DROPPED_MEASUREMENT}};
   Plug(OlderDevice::Probe());
   ASSERT_TRUE(driver->ConnectDevice(*device));
   for (const auto& c : cases) {
     ASSERT_TRUE(driver->PrepareCollection(*device) && driver->StartCollection(*device));
-    const auto arrive = [&](const char* packet) {
-      socket->Inject(testing::Hex(packet, 8));
+    const auto arrive = [&] {
+      socket->Inject(testing::Hex("01 00", 8));
       return socket->WaitUntilDrained();
     };
     std::vector<std::shared_ptr<Data>> records(10);
-    for (const char* packet : {"01 00", "01 01", "01 02"}) {
-      Clock::Advance(0.5);
-      ASSERT_TRUE(arrive(packet));
+    for (const double pause : c.pauses) {
+      Clock::Advance(pause);
+      ASSERT_TRUE(arrive());
       ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 10), 1);
     }
     Clock::Advance(c.silence);
-    ASSERT_TRUE(!c.isUnread || arrive("01 03"));
+    ASSERT_TRUE(!c.isUnread || arrive());
     ASSERT_TRUE(driver->StopCollection(*device));
-    EXPECT_EQ(device->GetError(), c.error) << c.silence;
+    EXPECT_EQ(device->GetError(), c.error) << c.pauses.size() << " " << c.silence;
   }
 }
 
