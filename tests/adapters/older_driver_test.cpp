@@ -202,10 +202,16 @@ TEST_F(OlderDriver, MeasurementsAreNumberedAcrossReads) {
 TEST_F(OlderDriver, ALostPacketIsReportedAndLeavesTheOtherTimesAlone) {
   Plug(OlderDevice::Probe());
   ASSERT_TRUE(driver->ConnectDevice(*device));
-  firmware->MeasureAfterStart({"01 00 00 80", "01 01 00 00", "01 03 00 40"});
-  ASSERT_TRUE(driver->PrepareCollection(*device) && driver->StartCollection(*device));
-  ASSERT_TRUE(socket->WaitUntilDrained());
-  std::vector<std::shared_ptr<Data>> records(10);
+  std::vector<std::shared_ptr<Data>> records(1000);
+  const auto measure = [&](const std::vector<std::string>& packets) {
+    firmware->MeasureAfterStart(packets);
+    EXPECT_TRUE(driver->PrepareCollection(*device) && driver->StartCollection(*device));
+    EXPECT_TRUE(socket->WaitUntilDrained());
+  };
+  measure(OlderDevice::CountedPackets(257));
+  ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 1000), 257);
+
+  measure({"01 00 00 80", "01 01 00 00", "01 03 00 40"});
   ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 2), 2);
   EXPECT_EQ(device->GetError(), DeviceError::NONE);
   ASSERT_EQ(driver->GetMeasurements(device->GetChannel(), records.data(), 10), 1);

@@ -1,6 +1,9 @@
 #include <cmath>
+#include <functional>
+#include <random>
 
 #include "src/FenIO_cpp/GVantleProducts.h"
+#include "src/FenIO_cpp/PacketOrder.h"
 #include "tests/fenio/Bench.h"
 
 namespace {
@@ -30,25 +33,26 @@ TEST_F(Measurements, NoValueIsLostWhenPacketsDifferOrReadsCutThem) {
 TEST_F(Measurements, AHarmedPacketMovesNoOtherValue) {
   // Packets of three, three and one value, numbered by the device, and their values by us.
   const std::string a = "03 00 00 00 01 00 02 00", b = "03 01 03 00 04 00 05 00", c = "01 02 06 00",
-                    d = "03 03 07 00 08 00 09 00";
+                    d = "03 03 07 00 08 00 09 00", far = "03 40 07 00 08 00 09 00";
+  // It proves nothing for packets of several values.
+  const std::vector<std::string> ones = OlderDevice::CountedPackets(257);
+  std::vector<std::string> wholeTurn = ones;
+  for (std::string& packet : wholeTurn) packet[1] = '3';
   const struct {
     std::string harm;
     std::vector<std::vector<std::string>> runs;
     std::vector<int> numbers;  // in the last run
   } cases[] = {
-      {"lost before the counter was seen to count", {{a, c, d}}, {0, 1, 2, 3, 4, 5, 6}},
-      {"lost", {{a, b, d}}, {0, 1, 2, 3, 4, 5, 9, 10, 11}},
-      {"lost", {{a, b}, {a, c}}, {0, 1, 2, 6}},
-      {"doubled", {{a, b, b, c}}, {0, 1, 2, 3, 4, 5, 6}},
-      {"late", {{a, b}, {a, c, b}}, {0, 1, 2, 6, 3, 4, 5}},
-      {"the first is lost", {{a, b}, {a}, {b, c}}, {3, 4, 5, 6}},
-      {"a counter that runs on", {{a, b}, {c, d}}, {0, 1, 2, 3}},
-      {"a counter that runs on after it began anew", {{c, d}, {a}, {"01 20", "01 21"}}, {0, 1}},
-      {"no counter", {{"01 07 00", "01 07 01"}, {"01 07 00", "01 07 01", "01 07 01"}}, {0, 1, 2}},
-      {"no counter, but once it looked so",
-       {{"01 00 05", "01 01 05", "01 01 06", "01 01 06", "01 20 06", "01 20 06"}},
-       {0, 1, 2, 3, 4, 5}},
-      {"the same with equal values", {{"01 00", "01 01", "01 01", "01 01", "01 01"}}, {0, 1, 3, 4}},
+      {"lost before the byte has proved to be a counter", {{a, b, d}}, {0, 1, 2, 3, 4, 5, 6, 7, 8}},
+      {"lost, with packets that may be numbered by their values",
+       {ones, {a, b, d}},
+       {0, 1, 2, 3, 4, 5, 6, 7, 8}},
+      {"lost", {wholeTurn, {a, b, d}}, {0, 1, 2, 3, 4, 5, 9, 10, 11}},
+      {"lost", {wholeTurn, {a, c}}, {0, 1, 2, 6}},
+      {"doubled", {wholeTurn, {a, b, b, c}}, {0, 1, 2, 3, 4, 5, 6}},
+      {"late", {wholeTurn, {a, c, b}}, {0, 1, 2, 6, 3, 4, 5}},
+      {"the first is lost", {wholeTurn, {a, b}, {b, c}}, {3, 4, 5, 6}},
+      {"no counter any more", {wholeTurn, {a, far, a, c}}, {0, 1, 2, 3, 4, 5, 6, 7, 8, 9}},
   };
   for (const auto& each : cases) {
     PlugAndOpen(OlderDevice::Interface(2));
@@ -56,12 +60,74 @@ TEST_F(Measurements, AHarmedPacketMovesNoOtherValue) {
     for (const auto& run : each.runs) {
       FenIO_Sensor_ClearIO(handle);
       Arrive(run);
-      std::vector<int> values(100);
-      numbers.resize(100);
+      std::vector<int> values(1000);
+      numbers.resize(1000);
       numbers.resize(FenIO_Sensor_ReadNumberedMeasurements(handle, values.data(), numbers.data(),
                                                            numbers.size()));
     }
     EXPECT_EQ(numbers, each.numbers) << each.harm;
+  }
+}
+
+// The byte behind the number of values may hold anything.
+TEST(PacketOrder, IsRightWhateverStandsWhereACounterWould) {
+  struct Moment {
+    int packet, packetOfRun, run, value, size;  // all but the size count from 0
+    int raw;                                    // the packet's first value
+    std::mt19937& random;
+  };
+  const struct {
+    const char* name;
+    std::function<int(const Moment&)> byte;
+  } cases[] = {
+      {"packets", [](const Moment& m) { return m.packet; }},
+      {"packets, from 1", [](const Moment& m) { return m.packet + 1; }},
+      {"packets, from anywhere", [](const Moment& m) { return m.packet + 200; }},
+      {"packets of the run", [](const Moment& m) { return m.packetOfRun; }},
+      {"packets of the run, from 1", [](const Moment& m) { return m.packetOfRun + 1; }},
+      {"packets of the run, from 77", [](const Moment& m) { return m.packetOfRun + 77; }},
+      {"packets of the run, from its number",
+       [](const Moment& m) { return m.packetOfRun + m.run; }},
+      {"packets up to 250", [](const Moment& m) { return m.packet % 251; }},
+      {"packets, never 0", [](const Moment& m) { return m.packet % 255 + 1; }},
+      {"packets, modulo 1000", [](const Moment& m) { return m.packet % 1000; }},
+      {"values before it", [](const Moment& m) { return m.value; }},
+      {"values with its own", [](const Moment& m) { return m.value + m.size; }},
+      {"every tenth packet", [](const Moment& m) { return m.packet / 10; }},
+      {"a constant", [](const Moment&) { return 7; }},
+      {"a status", [](const Moment& m) { return m.packet % 100 < 3 ? 1 : 0; }},
+      {"anything", [](const Moment& m) { return int(m.random()); }},
+      {"one of four", [](const Moment& m) { return int(m.random() % 4); }},
+      {"a few steps by chance",
+       [](const Moment& m) { return m.packet % 64 < 50 ? m.packet : int(m.random()); }},
+      {"256 ms, with a packet each 250", [](const Moment& m) { return m.packet * 250 / 256; }},
+      {"16 ms, with a packet each 20", [](const Moment& m) { return m.packet * 20 / 16; }},
+      {"its value's low byte", [](const Moment& m) { return m.raw; }},
+      {"its value's high byte", [](const Moment& m) { return m.raw >> 8; }},
+  };
+  const std::vector<int> sizesOf[] = {{1}, {3}, {2}, {3, 3, 1}, {1, 3}, {1, 1, 1, 2}};
+  for (const auto& each : cases) {
+    for (const std::vector<int>& sizes : sizesOf) {
+      fenio_sdk::PacketOrder order;
+      std::mt19937 random(5);
+      int packet = 0, value = 0, wrong = 0;
+      for (int run = 0; run < 40; ++run) {
+        order.BeginRun();
+        // Every fifth run is a slow one, which has a packet for each value.
+        const bool isSlow = run % 5 == 0;
+        const int length = run % 4 ? 1 + random() % 20 : 3000;
+        for (int i = 0, number = 0; i < length; ++i, ++packet) {
+          const int size = isSlow ? 1 : sizes[i % sizes.size()];
+          const int raw = std::min(i, 1500);  // rises steadily, then stays
+          const uint8_t byte = each.byte({packet, i, run, value, size, raw, random});
+          const fenio_sdk::Packet bytes = {uint8_t(size), byte, uint8_t(raw), uint8_t(raw >> 8)};
+          wrong += order.Place(bytes, size) != number;
+          number += size;
+          value += size;
+        }
+      }
+      EXPECT_EQ(wrong, 0) << each.name << " " << ::testing::PrintToString(sizes);
+    }
   }
 }
 

@@ -96,6 +96,12 @@ std::string OlderMap() {
 class OlderInterface : public Subject {
  public:
   OlderInterface() {
+    // It has measured for a while when its use begins, so that its packets are known to be counted.
+    mDevice->Observe([this](const Bytes& command, bool) {
+      if (command[0] != 0x18 || mHasMeasured.exchange(true)) return;
+      for (const std::string& packet : OlderDevice::CountedPackets(256))
+        mLine->Send(Hex(packet, 8));
+    });
     // One value in each packet, behind its number; a run needs four.
     mDevice->MeasureAfterStart(
         {"01 00 00 00", "01 01 00 40", "01 02 00 c0", "01 03 00 20", "01 04 00 20", "01 05 00 20"});
@@ -115,6 +121,7 @@ class OlderInterface : public Subject {
 
  private:
   void Place() override {
+    mHasMeasured = false;
     UsbGadget gadget = mDevice->Gadget(kLocation);
     gadget.device = mLine;
     mUsb->Plug(gadget);
@@ -122,6 +129,7 @@ class OlderInterface : public Subject {
   void TakeAway() override { mUsb->Unplug(kLocation); }
 
   const ScriptedUsb mUsb;
+  std::atomic<bool> mHasMeasured{false};
   const std::shared_ptr<OlderDevice> mDevice = OlderDevice::Interface(40);
 };
 
@@ -225,6 +233,7 @@ class Use {
     if (mSubject.LogsByItself()) Step("log and retrieve", &Use::Log);
     Step("unplug", &Use::PullOut);
     Step("plug in again", &Use::PlugIn);
+    Step("live readings again", &Use::ReadLive);
     Step("run again", &Use::Run);
   }
 
@@ -352,11 +361,15 @@ class Use {
     mSubject.PullOut();
     Request("-poll-devices");
     if (!Within(20, [&] { return CountSensors() == 0; })) throw Wrong("still there");
+    mReadingsBefore = CountLiveReadings();
   }
 
+  size_t CountLiveReadings() {
+    return mSession.Heard("dw:data-column-live-readout-changed").size();
+  }
   void ReadLive() {
-    const auto count = [&] { return mSession.Heard("dw:data-column-live-readout-changed").size(); };
-    if (!Within(20, [&] { return count() > 0; })) Fail("no live readings");
+    if (!Within(20, [&] { return CountLiveReadings() > mReadingsBefore; }))
+      Fail("no live readings");
   }
 
   void Run() {
@@ -438,6 +451,7 @@ class Use {
   bool mIsCalibrating = false;
   int mTry = 0;  // of the present step
   size_t mFailuresBefore = 0;
+  size_t mReadingsBefore = 0;  // when it was last pulled out
   int mDeviceId = 0, mSensorId = 0;
   double mSlowest = 0;
   std::string mSlowestMethod;

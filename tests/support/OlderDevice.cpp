@@ -93,6 +93,12 @@ Bytes OlderDevice::Patched(Bytes record, size_t offset, const Bytes& bytes) {
   return record;
 }
 
+std::vector<std::string> OlderDevice::CountedPackets(int count) {
+  std::vector<std::string> packets;
+  for (int i = 0; i < count; ++i) packets.push_back(Describe({1, static_cast<uint8_t>(i), 0, 7}));
+  return packets;
+}
+
 UsbGadget OlderDevice::Gadget(uint32_t location) {
   return UsbGadget::Hid(mProductId, location, shared_from_this(), UsbGadget::Framing::kNone);
 }

@@ -29,6 +29,10 @@ class OlderDevice : public ScriptedDevice, public std::enable_shared_from_this<O
   // The record with these bytes written over it, and a new checksum.
   static Bytes Patched(Bytes record, size_t offset, const Bytes& bytes);
 
+  // Measurement packets of one value each, which are numbered from 0 on. With 257 of them a device
+  // has shown that it counts its packets.
+  static std::vector<std::string> CountedPackets(int count);
+
   explicit OlderDevice(uint16_t productId) : mProductId(productId) {}
   UsbGadget Gadget(uint32_t location);
 
