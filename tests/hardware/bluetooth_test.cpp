@@ -52,8 +52,8 @@ class Bluetooth : public BehindRig {
   }
 
   // Returns what it has, each with its properties.
-  std::map<BleCharacteristicId, int> Link(BleLinkId link) {
-    host->Connect(link, kFirst);
+  std::map<BleCharacteristicId, int> Link(BleLinkId link, const std::string& identifier = kFirst) {
+    host->Connect(link, identifier);
     EXPECT_EQ(Await<Connected>().link, link);
     host->Discover(link, {gatt::kBattery});
     std::map<BleCharacteristicId, int> found;
@@ -168,6 +168,26 @@ TEST_F(Bluetooth, ALinkThatWasEndedIsToldFromALostOne) {
   for (const char* unknown : {"", "../../x", "00000000-0000-0000-0000-0a1b2c3d0009"}) {
     host->Connect(3, unknown);
     EXPECT_EQ(Await<ConnectFailed>().link, 3u);
+  }
+}
+
+TEST_F(Bluetooth, ThoseThatACrashedApplicationHasLeftLinkedAreFoundAndTakenOver) {
+  TellRig("place 2 left/AlreadyConnected");
+  TellRig("place 3 left/InProgress");
+  Find("left");
+  std::string identifier = kFirst;
+  for (BleLinkId link = 1; link <= 3; ++link) {
+    SCOPED_TRACE(link);
+    identifier.back() = static_cast<char>('0' + link);
+    while (Await<Advertisement>().identifier != identifier) {
+    }
+    Link(link, identifier);
+    host->SetNotify(link, gatt::kFromDevice, true);
+    EXPECT_TRUE(Await<NotifyState>().ok);
+  }
+  host->Disconnect(1);
+  EXPECT_FALSE(Await<Disconnected>().lost);
+  while (Await<Advertisement>().identifier != kFirst) {
   }
 }
 

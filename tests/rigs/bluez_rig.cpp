@@ -6,7 +6,9 @@
 //   reset                  the daemon runs, its adapter is powered, and nobody is in reach
 //   daemon 0|1             ends or starts it
 //   power 0|1              of the adapter
-//   place NUMBER KIND      echo, newer, silent (it never connects) or cached (out of reach)
+//   place NUMBER KIND      echo, newer, silent (it never connects), cached (out of reach) or left:
+//                          linked since before, by an application that has crashed. Connect has
+//                          nothing to do then, or fails with the error behind "left/"
 //   crowd COUNT            peripherals that are heard ten times a second
 //   stream NUMBER COUNT    numbered notifications
 //   drop NUMBER            its link is lost
@@ -138,7 +140,13 @@ class Daemon {
         Notify(peripheral, {bytes.data() + at, bytes.data() + end});
       }
     });
-    if (kind == "cached") Add(peripheral.path, kDevice, Identity(peripheral));
+    if (kind == "cached" || kind.starts_with("left"))
+      Add(peripheral.path, kDevice, Identity(peripheral));
+    if (kind.starts_with("left")) {
+      peripheral.isLinked = true;
+      Change(peripheral.path, kDevice, {{"Connected", Plain("b", 1)}});
+      ResolveServices(peripheral);
+    }
   }
 
   void Crowd(int count) {
@@ -303,11 +311,14 @@ class Daemon {
     Reply(call);
     for (const auto& [path, peripheral] : mPeripherals) {
       if (start && mSeeksLowEnergy) Hear(peripheral);
-      if (!start && mObjects.contains(path)) Change(path, kDevice, {}, "RSSI");
+      if (!start && mObjects.contains(path) && mObjects[path][kDevice].contains("RSSI"))
+        Change(path, kDevice, {}, "RSSI");
     }
   }
 
   void Connect(const Message& call, Peripheral& peripheral) {
+    if (peripheral.isLinked && peripheral.kind.starts_with("left/"))
+      return Refuse(call, ("org.bluez.Error." + peripheral.kind.substr(5)).c_str());
     if (peripheral.isLinked) return Reply(call);  // also while that link is ending
     if (peripheral.pendingConnect) return Refuse(call, "org.bluez.Error.InProgress");
     peripheral.pendingConnect = call;

@@ -198,7 +198,20 @@ void BluezSession::SwitchDiscovery(bool on) {
          mIsDiscoverySwitching = false;
          mIsDiscovering = on;
          mDiscoveryEnd = std::chrono::steady_clock::now() + kDiscoveryLength;
+         if (on) ReportDevicesLeftLinked();
        });
+}
+
+// The daemon keeps the links of an application that has crashed, and a linked device doesn't
+// advertise.
+void BluezSession::ReportDevicesLeftLinked() {
+  for (const auto& [path, interfaces] : mObjects) {
+    const auto isItsLink = [&device = path](const auto& entry) {
+      return entry.second.device == device;
+    };
+    if (Get<bool>(path, kDevice, "Connected") && std::ranges::none_of(mLinks, isItsLink))
+      ReportAdvertisement(path);
+  }
 }
 
 std::string BluezSession::ShortUuid(const std::string& uuid) {

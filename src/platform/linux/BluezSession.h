@@ -87,6 +87,7 @@ class BluezSession {
   void SwitchOff();
   void ReportAdvertisement(std::string_view device);
   void SwitchDiscovery(bool on);
+  void ReportDevicesLeftLinked();
 
   // ---- links: BluezSession_Links.cpp
 

@@ -83,7 +83,8 @@ void BluezSession::BeginWaitingLinks() {
          [this, id = id](BusMessage& reply) {
            Link* connecting = FindLink(id);
            if (!connecting || connecting->state != Link::kConnecting) return;
-           if (!reply.Error().empty() && reply.Error() != "org.bluez.Error.AlreadyConnected")
+           // For a device that was linked before, the daemon may have one of several errors.
+           if (!reply.Error().empty() && !Get<bool>(connecting->device, kDevice, "Connected"))
              return EndLink(id);
            connecting->state = Link::kUp;
            mReport(ble_event::Connected{id});
