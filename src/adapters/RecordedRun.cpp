@@ -102,8 +102,8 @@ class ChannelReader {
   std::vector<std::shared_ptr<Data>> mRecords;
 };
 
-// Until all are complete, a read fails, or the device is silent for too long. It doesn't pause
-// while samples wait: the library keeps only the newest 40,000.
+// Until all are complete, a read fails, or the device has gone or is silent for too long. It
+// doesn't pause while samples wait: the library keeps only the newest 40,000.
 void ReadAll(DeviceRQ7IO& device, std::vector<ChannelReader>& readers, int timeoutMs) {
   Deadline giveUp = Deadline::InMilliseconds(timeoutMs);
   Deadline nextReport = Deadline::In(kProgressPeriod);
@@ -123,7 +123,7 @@ void ReadAll(DeviceRQ7IO& device, std::vector<ChannelReader>& readers, int timeo
       giveUp = Deadline::InMilliseconds(timeoutMs);
       continue;
     }
-    if (giveUp.HasPassed()) return;
+    if (giveUp.HasPassed() || !device.IsResponsive()) return;
     Clock::Sleep(kPollPause);
   }
 }

@@ -340,6 +340,22 @@ TEST_F(HandOvers, CanBeRepeatedAfterTheDeviceWasUnplugged) {
   ExpectToRetrieveIt();
 }
 
+// A retrieval may wait a minute for a device that is merely silent.
+TEST_F(FiniteRuns, ThatAreRetrievedKeepNobodyWaitingForADeviceThatHasGone) {
+  Plug();
+  ASSERT_EQ(Prepare(Logging(0.1, 2000)), "");
+  Unplug();
+  Plug();
+  firmware->On(0x39, Reply{{}, Samples(100)});
+  const double start = Clock::Seconds();
+  const int retrieval = session.Send("retrieve-logged-data", Retrieval(true));
+  ASSERT_TRUE(firmware->WaitFor(0x39));
+  usb->Unplug(0x1a);
+  session.Sync();
+  EXPECT_EQ(session.CountAnswers(retrieval), 1);
+  EXPECT_LT(Clock::Seconds() - start, 30);
+}
+
 TEST_F(HandOvers, AreNotExtended) {
   Record();
   EXPECT_NE(session.ErrorOf("extend-collection-duration", Json(R"({"factor": 2})")), "");
