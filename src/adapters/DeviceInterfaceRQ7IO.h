@@ -74,7 +74,8 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
 
   // A run that is too fast to be sent as it goes is recorded by a device that can, and read
   // afterwards. One that is reserved for a logged run is left alone: no run can be prepared, and
-  // for live readouts these three succeed and send nothing.
+  // for live readouts these three succeed and send nothing. Only a fast run that was cut off makes
+  // room for the next one, where the client offers no logging.
   bool PrepareCollection(Device& device) override;
   bool StartCollection(Device& device) override;
   bool StopCollection(Device& device) override;

@@ -4,6 +4,7 @@
 #include "src/adapters/DeviceInterfaceRQ7IO.h"
 #include "src/adapters/DeviceRQ7IO.h"
 #include "src/adapters/RQ7IOChannel.h"
+#include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
 
@@ -35,6 +36,18 @@ int ReadRecords(RQ7IOChannel& channel, std::shared_ptr<Data>* records, int max) 
   return channel.ProcessMeasurements(records, values, times, count);
 }
 
+// Whether the device holds a fast run that was cut off, which nobody can retrieve or delete without
+// the client's help. A device that doesn't say what it holds keeps it.
+bool HoldsAbandonedRun(DeviceRQ7IO& device) {
+  if (device.GetNumberOfLoggedRuns() == 0 ||
+      FeatureFlags::Instance()->IsFeatureEnabled("ff-enable-logging")) {
+    return false;
+  }
+  RQ7IOFiniteParams held{.remote = true};
+  return device.Ask(RQ7IO_CMD_ID_GET_FINITE_COLLECTION_PARAMS, {}, RQ7IO_wire::BytesOf(held)) &&
+         !held.remote;
+}
+
 }  // namespace
 
 int DeviceInterfaceRQ7IO::QuerySensorId(DeviceChild& anyChannel) {
@@ -52,11 +65,14 @@ bool DeviceInterfaceRQ7IO::PrepareCollection(Device& anyDevice) {
     return finite == Finite::FINITE_REMOTE_LOGGING ||
            PrepareFiniteCollection(*device, params, true);
   }
+  const bool isLive = params.mode == CollectionMode::kLiveReadouts;
+  // At once: the next run may need the room.
+  if (!isLive && HoldsAbandonedRun(*device)) ClearFiniteCollection(*device);
   if (device->IsReservedForLoggedRun()) {
     TraceLog(
         "### PrepareCollection() is exiting because our device has remote data on it or we are "
         "waiting to disconnect for remote collection.");
-    return params.mode == CollectionMode::kLiveReadouts;
+    return isLive;
   }
   const bool isFast = params.delta < kShortestLivePeriod && params.duration > 0;
   if (isFast && finite != Finite::FINITE_UNSUPPORTED) {

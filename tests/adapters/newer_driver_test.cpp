@@ -245,7 +245,7 @@ TEST_F(NewerDriver, TheLastOwnerMayLetGoDuringANotification) {
   EXPECT_TRUE(socket->WaitUntilClosed());
 }
 
-TEST_F(NewerDriver, AFiniteRunOnTheDeviceIsWaitedForAndLeftAsItIs) {
+TEST_F(NewerDriver, AFiniteRunOnTheDeviceIsWaitedForAndLeftAsItIsUnlessItWasCutOff) {
   Plug({.statusFlags = 1});
   std::atomic<int> stillRunning = 3;
   firmware->On(0x38, [&](const Bytes&) {
@@ -253,10 +253,23 @@ TEST_F(NewerDriver, AFiniteRunOnTheDeviceIsWaitedForAndLeftAsItIs) {
   });
   ASSERT_TRUE(Connect());
   EXPECT_EQ(device->GetNumberOfLoggedRuns(), 1);
-  firmware->ForgetCommands();
+  const Bytes cutOff(34);
+  Bytes logged = cutOff;
+  logged[31] = 1;
+  for (const Reply& settings : {Reply::Error(0), Reply{Bytes(20)}, Reply{logged}}) {
+    firmware->On(0x36, settings);
+    firmware->ForgetCommands();
+    EXPECT_FALSE(device->PrepareInterfaceForCollection());
+    EXPECT_TRUE(device->StartInterfaceCollection() && device->StopInterfaceCollection());
+    EXPECT_THAT(firmware->Codes(), ElementsAre(0x36)) << "the run must stay as it is";
+  }
+  firmware->On(0x36, Reply{cutOff});
+  EXPECT_FALSE(device->PrepareInterfaceForCollection()) << "the device doesn't let go of it";
+  firmware->On(0x37, Reply{});
+  EXPECT_TRUE(device->PrepareInterfaceForCollection()) << "nobody could retrieve it";
+  ASSERT_TRUE(Connect());
+  EnableFeature("ff-enable-logging");
   EXPECT_FALSE(device->PrepareInterfaceForCollection());
-  EXPECT_TRUE(device->StartInterfaceCollection() && device->StopInterfaceCollection());
-  EXPECT_THAT(firmware->Codes(), IsEmpty()) << "the run must stay as it is";
 
   firmware->On(0x38, [](const Bytes&) {
     Clock::Advance(5);

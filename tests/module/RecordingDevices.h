@@ -45,6 +45,9 @@ inline std::vector<Bytes> Samples(size_t count) {
 // A device with a real and an integer channel, whose readings are both doubled.
 class RecordingDevice : public NewerDevices {
  protected:
+  explicit RecordingDevice(const std::vector<std::string>& features = {"ff-enable-logging"})
+      : NewerDevices({.features = features}) {}
+
   void MakeWithFlags(uint8_t statusFlags) {
     std::string map = TwoChannelMap();
     map.insert(map.find("<BaseUnit>D"),
@@ -182,16 +185,25 @@ class FiniteRuns : public RecordingDevice {
  protected:
   enum State : uint8_t { kIdle, kArmed, kCollecting, kDone = 4, kArming };
 
-  FiniteRuns() {
+  FiniteRuns() { MakeRecorder(); }
+  explicit FiniteRuns(const std::vector<std::string>& features) : RecordingDevice(features) {
+    MakeRecorder();
+  }
+  ~FiniteRuns() override { session.Shutdown(); }
+
+  void MakeRecorder() {
     MakeWithFlags(1);
     firmware->On(0x35, [this](Bytes record) {
-      Put(record, 22, std::min(NumberAt<uint32_t>(record, 22), room.load()));
+      const uint32_t left = room - (state == kDone ? samples.load() : 0);
+      Put(record, 22, std::min(NumberAt<uint32_t>(record, 22), left));
       if (record[30] == 0) {
         samples = NumberAt<uint32_t>(record, 22);
         state = kArming;
+        settings = record;
       }
       return Reply{record};
     });
+    firmware->On(0x36, [this](const Bytes&) { return Reply{settings}; });
     firmware->On(0x38, [this](const Bytes&) {
       Bytes record(36);
       record[0] = state;
@@ -214,7 +226,6 @@ class FiniteRuns : public RecordingDevice {
       return Reply{};
     });
   }
-  ~FiniteRuns() override { session.Shutdown(); }
 
   // It comes back with a run of 51 samples.
   void LogWhileAway() {
@@ -241,6 +252,9 @@ class FiniteRuns : public RecordingDevice {
 
   std::atomic<State> state = kIdle, armsTo = kArmed, runsTo = kDone;
   std::atomic<uint32_t> room = 100000, samples = 0;
+
+ private:
+  Bytes settings = Bytes(34);  // of the last run, for the device alone
 };
 
 // What a device keeps of an offline run.

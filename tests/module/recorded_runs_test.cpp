@@ -340,6 +340,57 @@ TEST_F(HandOvers, CanBeRepeatedAfterTheDeviceWasUnplugged) {
   ExpectToRetrieveIt();
 }
 
+// What follows when the cable is pulled, or the application ends, at any moment of a fast run.
+class WithoutLogging : public FiniteRuns {
+ protected:
+  WithoutLogging() : FiniteRuns({}) {}
+
+  void CutOffFastRun(State at) {
+    runsTo = at;
+    Plug();
+    session.SetTimes(0.001, 1);
+    session.Call("start-measurements");
+    if (at == kDone) session.WaitFor("complete-collection");
+    Unplug();
+    state = kDone;
+    Plug();
+    EXPECT_EQ(state, kDone) << "live readings leave it alone";
+    runsTo = kDone;
+    session.Call("create-new-dataset");
+  }
+};
+
+TEST_F(WithoutLogging, TheNextRunTakesThePlaceOfAFastOneThatWasCutOff) {
+  for (const State at : {kCollecting, kDone}) {
+    SCOPED_TRACE(at);
+    room = 1200;  // the run that it holds leaves too little for the next
+    CutOffFastRun(at);
+    session.SetTimes(0.001, 0.5);
+    session.Collect();
+    EXPECT_EQ(session.Values("Pull"), Ramp(501, 2, 2));
+    Unplug();
+
+    CutOffFastRun(at);
+    session.Call("enable-device-channel", ForDevice(R"({"channelId": 2, "enable": false})"));
+    session.WaitFor("sensor-removed");
+    session.SetTimes(0.5, 1);
+    session.Collect();
+    EXPECT_EQ(session.Values("Pull"), Ramp(3, 2, 2));
+    session.Call("enable-device-channel", ForDevice(R"({"channelId": 2, "enable": true})"));
+    session.WaitFor("sensor-ready");
+    Unplug();
+  }
+}
+
+TEST_F(WithoutLogging, ARunThatWasLoggedStays) {
+  LogWhileAway();
+  for (const double delta : {0.001, 0.1}) {
+    session.SetTimes(delta, 1);
+    EXPECT_EQ(session.ErrorOf("start-measurements"), kRunInTheWay);
+  }
+  EXPECT_EQ(state, kDone);
+}
+
 // A retrieval may wait a minute for a device that is merely silent.
 TEST_F(FiniteRuns, ThatAreRetrievedKeepNobodyWaitingForADeviceThatHasGone) {
   Plug();
