@@ -258,6 +258,13 @@ bool DeviceInterfaceFenIO::PrepareCollection(Device& device) {
   return true;
 }
 
+bool DeviceInterfaceFenIO::IsAnswering(Device& device) {
+  uint8_t command = 0, commandStatus = 0, statusCommand = 0, status = 0;
+  return FENIO_TRACED(*this, FenIO_Sensor_GetLastCmdResponseStatus, device.GetHandle(), &command,
+                      &commandStatus, &statusCommand, &status) == 0 &&
+         commandStatus != VANTLE_STATUS_ERROR_COMMUNICATION;
+}
+
 bool DeviceInterfaceFenIO::StartCollection(Device& device) {
   void* const handle = device.GetHandle();
   const bool started = handle && FENIO_TRACED(*this, FenIO_Sensor_ClearIO, handle) == 0 &&

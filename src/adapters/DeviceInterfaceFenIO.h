@@ -46,6 +46,7 @@ class DeviceInterfaceFenIO : public DeviceInterface {
 
   // Times count in the period that was asked for, unless the device's own is more than 0.1 % off.
   bool PrepareCollection(Device& device) override;
+  bool IsAnswering(Device& device) override;
   bool StartCollection(Device& device) override;
   bool StopCollection(Device& device) override;
   // Their raw values are volts, or metres.

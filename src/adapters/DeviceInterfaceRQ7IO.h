@@ -77,6 +77,7 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   // for live readouts these three succeed and send nothing. Only a fast run that was cut off makes
   // room for the next one, where the client offers no logging.
   bool PrepareCollection(Device& device) override;
+  bool IsAnswering(Device& device) override;
   bool StartCollection(Device& device) override;
   bool StopCollection(Device& device) override;
 

@@ -84,6 +84,12 @@ bool DeviceInterfaceRQ7IO::PrepareCollection(Device& anyDevice) {
   return true;
 }
 
+// A device that is busy answers this question with an error.
+bool DeviceInterfaceRQ7IO::IsAnswering(Device& anyDevice) {
+  DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
+  return device && device->Ask(RQ7IO_CMD_ID_GET_STATUS);
+}
+
 bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {
   if (anyDevice.IsReservedForLoggedRun()) return true;
   const OfflineLoggingStatus offline = anyDevice.GetOfflineLoggingStatus();

@@ -1,5 +1,7 @@
 // The collection thread: its start, its passes and its end.
 
+#include <algorithm>
+
 #include "src/collection/DataCollection.h"
 #include "src/collection/passes/DigitalRuns.h"
 #include "src/collection/passes/EventsRun.h"
@@ -46,6 +48,7 @@ struct DataCollection::Run {
   PhotogateRun gates;
   Measurements readBuffer;
   TimeGraphParams timeParams{};  // of the last pass before a stop
+  SensorList silent;             // their devices have no part in the run: nothing is due from them
 };
 
 bool DataCollection::Start(const std::function<void()>& whenStarted) {
@@ -131,14 +134,19 @@ void DataCollection::CollectionThreadFunc() {
   Log("Starting Data Collection: %s, remoteLogging %d", started ? "started" : "failed to start",
       timeParams.remoteLogging);
 
-  const SensorList sensors = GetSensors();
+  SensorList sensors = GetSensors();
+  const auto leftOut = std::ranges::stable_partition(sensors, &Sensor::IsCollecting);
+  const SensorList silent(leftOut.begin(), leftOut.end());
+  sensors.erase(leftOut.begin(), leftOut.end());
   double eventsPeriod = ParamsOf<EventsModeParams>().delta;
   if (IsEventsMode(mMode)) eventsPeriod = EventsRun::SlowestPeriod(eventsPeriod, sensors);
   Run run{TimeBasedRun(timeParams, sensors),
           EventsRun(eventsPeriod),
           DropCountingRun(),
           PhotogateRun(ParamsOf<PhotogateTimingParams>(), sensors),
-          {}};
+          {},
+          {},
+          silent};
   run.readBuffer.reserve(Sensor::kRingCapacity);
   if (started) mKeep.Open();
   {
@@ -158,8 +166,10 @@ void DataCollection::CollectionThreadFunc() {
 
 void DataCollection::RunPass(Run& run) {
   const auto delegate = OrNobody(mDelegate.Lock());
-  const auto sensors = Sensors();
-  Pass pass(*sensors, *delegate, run.readBuffer);
+  SensorList sensors = GetSensors();
+  std::erase_if(sensors,
+                [&](const auto& sensor) { return std::ranges::count(run.silent, sensor) > 0; });
+  Pass pass(sensors, *delegate, run.readBuffer);
   // Settings that are made while a device hands over a run, which is one by time, are for the next.
   const bool isEnding = mIsEnding;
   if (!isEnding) run.timeParams = ParamsOf<TimeGraphParams>();

@@ -405,8 +405,9 @@ void DeviceControl::OnDeviceError(Device& device, DeviceError error) {
   params.Set("deviceType", toString(device.GetType()));
   params.Set("deviceName", device.GetUniqueId());
   params.Set("errorStr", toString(error));
-  const bool isDenied = error == DeviceError::CONNECT_DENIED;
-  params.Set("errorCode", static_cast<int32_t>(isDenied ? DeviceError::CONNECT_FAILED : error));
+  if (error == DeviceError::CONNECT_DENIED) error = DeviceError::CONNECT_FAILED;
+  if (error == DeviceError::RUN_REFUSED) error = DeviceError::DROPPED_MEASUREMENT;
+  params.Set("errorCode", static_cast<int32_t>(error));
   Notify("device-error", params);
 
   if (error == DeviceError::BUFFER_OVERFLOW || error == DeviceError::DROPPED_MEASUREMENT ||

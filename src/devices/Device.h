@@ -226,6 +226,9 @@ class Device : public FiniteCollectable,
   // Makes it READY. From then on it shows no live readings, until a collection has ended or failed
   // to start, or the preparation is cancelled. A query that is under way has a few seconds to end.
   bool PrepareForCollection(const CollectionParams& params);
+  // Whether the last preparation has failed though the device was free and answered: it can't take
+  // part in such a run.
+  bool HasRefusedRun() const { return mHasRefusedRun; }
   // Takes a device that is READY back to live readings. Any other stays as it is.
   void CancelPreparation();
   // What the driver's PrepareCollection works from.
@@ -392,6 +395,7 @@ class Device : public FiniteCollectable,
   DelegateSlot<DeviceDelegate> mDelegate;
   std::atomic<void*> mHandle{nullptr};
   std::atomic<DeviceError> mError{DeviceError::NONE};
+  std::atomic<bool> mHasRefusedRun{false};
   std::atomic<int> mNotificationFreezeCount{0};
   std::atomic<int> mRSSI{0};
   std::atomic<int> mBatteryPercent{-1};

@@ -115,6 +115,8 @@ class DeviceInterface : public std::enable_shared_from_this<DeviceInterface> {
 
   // Sets the device up from Device::GetCollectionParams.
   virtual bool PrepareCollection(Device&) = 0;
+  // Whether the device answers just now, and isn't busy. Asked after a preparation that failed.
+  virtual bool IsAnswering(Device&) { return true; }
   virtual bool StartCollection(Device&) = 0;
   virtual bool StopCollection(Device&) = 0;
   // Both deliver up to `max` measurements and answer how many: new records, or, for a device that

@@ -47,6 +47,7 @@ constexpr DeviceErrorName kErrors[] = {
     {nullptr, "Remote Logging Setup Failed"},
     {nullptr, "Remote Logging Data Retrieval Failed"},
     {nullptr, "Connect Failed: no right to open the USB device."},
+    {nullptr, "Dropped Measurement: the device refuses the settings of this run."},
 };
 
 constexpr std::string_view kTransports[] = {"USB", "BLE", "RFCOMM"};

@@ -72,7 +72,9 @@ enum class DeviceError : uint32_t {
   BLE_INVALID_DEVICE,
   REMOTE_LOGGING_SETUP_FAILED,
   REMOTE_LOGGING_RETRIEVAL_FAILED,
-  CONNECT_DENIED,  // the client hears of it as CONNECT_FAILED, with this one's text
+  // The client hears of these as of another, with their own text:
+  CONNECT_DENIED,  // CONNECT_FAILED
+  RUN_REFUSED,     // DROPPED_MEASUREMENT: the run goes on without the device
 };
 
 // Logging that a device does on its own while it is away from the host.

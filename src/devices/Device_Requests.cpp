@@ -164,12 +164,16 @@ bool Device::ReadyForCollection() const {
 }
 
 bool Device::PrepareForCollection(const CollectionParams& params) {
+  mHasRefusedRun = false;
   if (!ReadyForCollection() || !mRunner->BeginPreparation()) return false;
   const ConfiguringSection section(*this, kTimeoutsBeforeRun);
   if (section) mRunner->SetCollectionParams(params);
+  const bool prepared =
+      section && Contained(__func__, [this] { return PrepareInterfaceForCollection(); });
+  mHasRefusedRun = section && !prepared && !IsReservedForLoggedRun() &&
+                   Contained(__func__, [this] { return mInterface.IsAnswering(*this); });
   // Settled inside the section: the query that follows it must know whether to show live readings.
-  return mRunner->EndPreparation(
-      section && Contained(__func__, [this] { return PrepareInterfaceForCollection(); }));
+  return mRunner->EndPreparation(prepared);
 }
 
 void Device::CancelPreparation() {

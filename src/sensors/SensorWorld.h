@@ -158,8 +158,8 @@ class SensorWorld final : public SensorDelegate {
 
   // ---- collections. Preparing, starting and stopping don't overlap.
 
-  // Prepares the devices that have a sensor and don't collect yet, and adds them to the collection.
-  // False when one of them can't be prepared, and when the collection has no device, or none with
+  // Prepares the devices that have a sensor and don't collect yet. One that refuses a run is left
+  // out with a device error, unless it is to log. False when another fails, and without a device or
   // the trigger's sensor. After any failure, of a start too, no device is left prepared.
   bool PrepareForCollection(const Devices& devices, const CollectionParams& params)
       EXCLUDES(mMutex);

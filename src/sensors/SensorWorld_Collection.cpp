@@ -75,10 +75,15 @@ bool SensorWorld::PrepareDevices(Devices devices, const CollectionParams& params
     if (!std::ranges::all_of(devices, [&](const auto& each) { return each->CanLog(params); }))
       return false;
   }
+  Devices refusing;
   for (const auto& device : devices) {
     if (!params.remoteLogging && !HasPartInRun(*device)) continue;
     if (!device->PrepareForCollection(params)) {
       if (!params.remoteLogging && !device->IsConnected()) continue;
+      if (!params.remoteLogging && device->HasRefusedRun()) {
+        refusing.push_back(device);
+        continue;
+      }
       // Its columns would stay empty throughout the run.
       Log(LogLevel::kError, "%s: %s can't take part", __func__, toString(*device).c_str());
       return false;
@@ -90,7 +95,9 @@ bool SensorWorld::PrepareDevices(Devices devices, const CollectionParams& params
   const auto isTrigger = [&](const Sensor& sensor) {
     return sensor.GetId() == params.trigger.sensor && Contains(prepared, sensor.GetDevice());
   };
-  return !prepared.empty() && (!params.trigger.enabled || FindSensor(isTrigger));
+  if (prepared.empty() || (params.trigger.enabled && !FindSensor(isTrigger))) return false;
+  for (const auto& device : refusing) device->SetError(DeviceError::RUN_REFUSED);
+  return true;
 }
 
 void SensorWorld::CancelCollection() {

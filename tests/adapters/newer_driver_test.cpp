@@ -279,6 +279,19 @@ TEST_F(NewerDriver, AFiniteRunOnTheDeviceIsWaitedForAndLeftAsItIsUnlessItWasCutO
   EXPECT_EQ(device->GetError(), DeviceError::COMMUNICATION_FAILED);
 }
 
+TEST_F(NewerDriver, ARefusalIsToldFromSilenceAndFromADeviceThatIsBusy) {
+  Plug();
+  ASSERT_TRUE(Connect());
+  firmware->On(0x1B, Reply::Error(0));
+  EXPECT_FALSE(device->PrepareInterfaceForCollection());
+  EXPECT_TRUE(driver->IsAnswering(*device));
+  firmware->On(0x10, Reply::Error(0x30));
+  EXPECT_FALSE(driver->IsAnswering(*device));
+  firmware->On(0x10, Reply::Silence());
+  Clock::Hurry(100);
+  EXPECT_FALSE(driver->IsAnswering(*device));
+}
+
 TEST_F(NewerDriver, AFiniteRunIsFetchedWhenCompleteOrClearedForTheNext) {
   Plug({.statusFlags = 1});
   firmware->On(0x36, Reply{Hex("00 01", 34)});  // it waits for a trigger

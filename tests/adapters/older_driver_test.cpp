@@ -199,6 +199,18 @@ TEST_F(OlderDriver, MeasurementsAreNumberedAcrossReads) {
   }
 }
 
+TEST_F(OlderDriver, ARefusalIsToldFromSilence) {
+  Plug(OlderDevice::Probe());
+  ASSERT_TRUE(driver->ConnectDevice(*device));
+  firmware->AnswerNext(0x1B, {"7a 1b 31"});
+  EXPECT_FALSE(driver->PrepareCollection(*device));
+  EXPECT_TRUE(driver->IsAnswering(*device));
+  firmware->Ignore(0x1B);
+  Clock::Hurry(20);
+  EXPECT_FALSE(driver->PrepareCollection(*device));
+  EXPECT_FALSE(driver->IsAnswering(*device));
+}
+
 TEST_F(OlderDriver, ALostPacketIsReportedAndLeavesTheOtherTimesAlone) {
   Plug(OlderDevice::Probe());
   ASSERT_TRUE(driver->ConnectDevice(*device));

@@ -22,7 +22,7 @@ TEST(DeviceTypes, HaveNamesAndTransportsWithinTheirTablesOnly) {
   EXPECT_EQ(toString(DeviceType::SOFT), "Soft");
   EXPECT_EQ(toString(DeviceError::REMOTE_LOGGING_RETRIEVAL_FAILED),
             "Remote Logging Data Retrieval Failed");
-  EXPECT_EQ(toString(DeviceType{21}) + toString(DeviceRunState{8}) + toString(DeviceError{13}), "");
+  EXPECT_EQ(toString(DeviceType{21}) + toString(DeviceRunState{8}) + toString(DeviceError{14}), "");
 }
 
 TEST_F(DeviceModel, ReportsAnErrorOnceUntilItIsClearedAndOtherNewsWhenTheyChange) {

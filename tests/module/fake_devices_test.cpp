@@ -337,11 +337,58 @@ TEST_F(FakeDevices, AllTakePartInARunOrThereIsNone) {
     return &device != busy.get() ||
            device.GetCollectionParams().mode == CollectionMode::kLiveReadouts;
   });
+  driver->Refuse("IsAnswering");
   EXPECT_EQ(session.ErrorOf("start-measurements"), "-32000 Could not start collection.");
   session.Forget();
   second.SetLiveReading(7);
   session.WaitFor("dw:data-column-live-readout-changed",
                   [](const pp::Var& column) { return At(column, "value").AsDouble() == 7; });
+}
+
+TEST_F(FakeDevices, GoOnWithoutOneThatRefusesTheRun) {
+  const auto refusing = Make("b", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& first = refusing->AddChannel(Entry("Current"));
+  PlugAndWait(refusing);
+  const auto other = Make("a", DeviceType::FEN_DIRECT, nullptr);
+  FakeChannel& second = other->AddChannel(Entry("Potential"));
+  PlugAndWait(other);
+  const auto collect = [&] {
+    session.Call("create-new-dataset");
+    session.SetTimes(1, 1);
+    second.Feed({4, 5});
+    session.Collect();
+    EXPECT_THAT(session.Values("Potential"), ElementsAre(4, 5));
+  };
+  first.Feed({1, 2});
+  collect();
+  driver->On("PrepareCollection", [=](Device& device) {
+    return &device != refusing.get() ||
+           device.GetCollectionParams().mode == CollectionMode::kLiveReadouts;
+  });
+  for (int run = 1; run <= 2; ++run) {
+    collect();
+    EXPECT_THAT(session.Values("Current"), Each(IsNan()));
+    const auto errors = session.Heard("device-error");
+    ASSERT_THAT(errors, SizeIs(run));
+    EXPECT_EQ(At(errors.back(), "deviceName").AsString(), refusing->GetUniqueId());
+    EXPECT_EQ(At(errors.back(), "errorCode").AsInt(), 8);
+  }
+
+  // A keep neither waits for it nor takes what it has measured in the first run.
+  session.Call("set-collection-params", Json(R"({"mode": "events-with-entry",
+                                                 "params": {"delta": 10, "average": false}})"));
+  second.Feed({7});
+  session.Call("start-measurements");
+  session.Call("keep-event", Json(R"({"timestamp": $, "accumulate": 0, "average": false})",
+                                  Clock::SecondsSinceEpoch() * 1000));
+  const pp::VarDictionary values(At(session.WaitFor("keep-values-ready"), "values"));
+  EXPECT_EQ(values.GetKeys().GetLength(), 1u);
+  session.Stop();
+
+  driver->On("PrepareCollection", {});
+  first.Feed({8, 9});
+  collect();
+  EXPECT_THAT(session.Values("Current"), ElementsAre(8, 9));
 }
 
 // What a device measures between two passes of the collection thread is taken when it has gone.

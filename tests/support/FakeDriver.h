@@ -188,6 +188,7 @@ class FakeDriver : public DeviceInterface {
     }
     return Do(__func__, device);
   }
+  bool IsAnswering(Device& device) override { return Do(__func__, device); }
   bool StartCollection(Device& device) override { return Do(__func__, device); }
   bool StopCollection(Device& device) override { return Do(__func__, device); }
   int GetMeasurements(DeviceChild& channel, std::shared_ptr<Data>* records, int max) override {
