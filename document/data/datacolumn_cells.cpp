@@ -30,8 +30,8 @@ void numbers_to_lines(const Cells& numbers, Cells& lines) {
     const double value = numbers.Values()[row];
     const bool has_value = !numbers.IsEmpty(row) && !std::isnan(value);  // a cleared cell keeps one
     const bool struck = (numbers.Flags()[row] & kQorUdmCellStruck) != 0;
-    lines.InsertLine(row,
-                     FormatCell(has_value ? qor::FormatDouble(value, 17) : " ", false, struck));
+    lines.InsertLine(
+        row, FormatCell(has_value ? qor::FormatDoubleForPeople(value) : " ", false, struck));
   }
 }
 

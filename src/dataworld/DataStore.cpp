@@ -96,19 +96,12 @@ void HideStruck(std::span<double> values, std::span<const uint8_t> flags) {
     if (flags[i] & kQorUdmCellStruck) values[i] = std::numeric_limits<double>::quiet_NaN();
 }
 
-// As people write numbers, with as many digits as it takes to read the same value back.
-std::string NumberText(double value) {
-  int digits = 15;
-  std::string text = FormatDouble(value, digits);
-  while (digits < 17 && ParseDouble(text) != value) text = FormatDouble(value, ++digits);
-  return text;
-}
-
 // What a text column keeps for a value; never empty.
 std::string TextOf(const pp::Var& value) {
   std::string text;
   if (value.is_string()) text = value.AsString();
-  if (value.is_number() && !std::isnan(value.AsDouble())) text = NumberText(value.AsDouble());
+  if (value.is_number() && !std::isnan(value.AsDouble()))
+    text = FormatDoubleForPeople(value.AsDouble());
   return text.empty() ? " " : text;
 }
 

@@ -93,6 +93,13 @@ std::string FormatDoubleExact(double value) {
   return text;
 }
 
+std::string FormatDoubleForPeople(double value) {
+  int digits = 15;
+  std::string text = FormatDouble(value, digits);
+  while (digits < 17 && ParseDouble(text) != value) text = FormatDouble(value, ++digits);
+  return text;
+}
+
 std::string FormatFixed(double value, int decimals) {
   if (std::isnan(value)) return "nan";
   std::string buffer(400 + static_cast<size_t>(decimals), '\0');

@@ -41,6 +41,9 @@ std::string FormatDouble(double value, int digits);
 // The shortest of %g (six digits) and %.17g that reads back as the same value.
 std::string FormatDoubleExact(double value);
 
+// As people write numbers: with 15 digits, or as many as it takes to read the same value back.
+std::string FormatDoubleForPeople(double value);
+
 // %.<decimals>f.
 std::string FormatFixed(double value, int decimals);
 

@@ -227,12 +227,12 @@ TEST_F(Cells, TellTheirColumnOnceForEachChange) {
 }
 
 TEST_F(Cells, ChangeBetweenNumbersAndText) {
-  const uint32_t column = AddColumn(document, dataset, "Temp", {1.5, kNaN, 3});
+  const uint32_t column = AddColumn(document, dataset, "Temp", {0.1, kNaN, 1.0 / 3});
   Heard heard;
   qor_udm_datacolumn_on_updated(document, column, Heard::Signal, &heard);
   EXPECT_FALSE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataDate));
   EXPECT_TRUE(qor_udm_datacolumn_set_data_type(document, column, kQorUdmDataText));
-  EXPECT_EQ(Rows(document, column), "1.5| |3|");
+  EXPECT_EQ(Rows(document, column), "0.1| |0.3333333333333333|");
   EXPECT_EQ(heard.signals, SignalText(kQorUdmSignalColumnUpdated, dataset, column));
   qor_udm_datacell_set_string(document, column, 0, "12abc");
   qor_udm_datacell_set_string(document, column, 2, "abc");
