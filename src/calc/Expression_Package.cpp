@@ -79,6 +79,23 @@ RowReach ReachOf(const Expression& expression, Context& context, bool isWhole) {
   return reach;
 }
 
+bool FollowsTimeUnit(const Expression& expression, unsigned groupId) {
+  return std::ranges::any_of(expression.GetSymbols(), [&](const auto& symbol) {
+    if (symbol->GetType() == SymbolType::kColumn)
+      return static_cast<const qor::Column&>(*symbol).GetValue() == groupId;
+    if (symbol->GetType() == SymbolType::kGroup)
+      return FollowsTimeUnit(static_cast<const qor::PrecedenceGroup&>(*symbol).GetValue(), groupId);
+    if (symbol->GetType() != SymbolType::kFunction) return false;
+    const FunctionCall& call = static_cast<const qor::Function&>(*symbol).GetValue();
+    const bool isInSeconds = FunctionOf(call).Has(qor::Functions::kSeconds);
+    return std::ranges::any_of(call.arguments, [&](const Expression& argument) {
+      const bool isColumn = argument.GetSymbols().size() == 1 &&
+                            argument.GetSymbols().front()->GetType() == SymbolType::kColumn;
+      return !(isInSeconds && isColumn) && FollowsTimeUnit(argument, groupId);
+    });
+  });
+}
+
 }  // namespace
 
 ExpressionPackage::ExpressionPackage(const Expression& expression, const Names& coefficients,
@@ -155,6 +172,10 @@ std::vector<unsigned> ExpressionPackage::GetOrderedColumnIds() const {
       ids.push_back(static_cast<const qor::Column&>(*symbol).GetValue());
   });
   return ids;
+}
+
+bool ExpressionPackage::FollowsTimeUnitOf(unsigned groupId) const {
+  return !mSolution || mSolution->GetError() || FollowsTimeUnit(mExpression, groupId);
 }
 
 void ExpressionPackage::SetColumnForId(unsigned groupId, std::shared_ptr<ColumnValues> values) {

@@ -46,6 +46,9 @@ class ExpressionPackage {
   const std::set<std::string>& GetVariableIds() const { return mVariableIds; }
   // The group of every column symbol as the formula is read, repeats included.
   std::vector<unsigned> GetOrderedColumnIds() const;
+  // Whether the values change with the unit of that group's times: not where all that reads them
+  // are functions that count in seconds. True for a formula that can't be evaluated (yet).
+  bool FollowsTimeUnitOf(unsigned groupId) const;
 
   // Names that the formula doesn't use may be bound too.
   void SetCoefficientForId(const std::string& name, double value) { mCoefficients[name] = value; }

@@ -4,7 +4,6 @@
 #include <functional>
 #include <limits>
 #include <map>
-#include <set>
 #include <string_view>
 #include <utility>
 
@@ -257,23 +256,13 @@ void DataCollectionController::AddAutoCalcColumns(StoreCollection& dataSet,
   }
 }
 
-// The automatic columns follow. Nothing happens during a run, or once there are times.
+// Calculated columns follow. Nothing happens during a run, or once there are times.
 void DataCollectionController::SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit) {
   const auto times = dataSet.GetTimeStore();
   if (!times || mDataCollection.IsRunning()) return;
-  const std::string before = UnitShownBy(*times);
-  if (!times->SetUnitIfEmpty(unit)) return;
-
-  std::set<uint32_t> timed{times->GetGroupId()};
-  const auto isTimed = [&](uint32_t groupId) { return timed.contains(groupId); };
-  for (const auto& store : dataSet.GetDataStores<CalcStore>()) {
-    const auto& group = store->GetGroup();
-    if (SensorMapIdOf(store).empty()) continue;
-    const auto params = group->GetParams();
-    if (std::ranges::none_of(params->calcDependentGroups, isTimed)) continue;
-    timed.insert(group->GetGroupId());
-    group->SetUnit(WithTimeUnit(params->units, before, UnitShownBy(*times)), false, false);
-  }
+  const std::string before = TimeStore::UnitName(times->GetTimeUnit());
+  if (times->SetUnitIfEmpty(unit))
+    dataSet.OnStoreUnitChanged(times->GetColumnId(), before, TimeStore::UnitName(unit));
 }
 
 // ---- photogates

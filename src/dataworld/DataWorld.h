@@ -29,6 +29,7 @@ class DataStore;
 class Sensor;
 class SensorStore;
 class StoreCollection;
+class TimeStore;
 class VideoModel;
 
 // The data model of one experiment: its data sets, the column groups that they share, and the
@@ -290,6 +291,7 @@ class DataWorld {
   };
   std::vector<std::shared_ptr<SensorStore>> SensorStoresOf(const DataGroup& group) const;
   void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
+  void ChangeTimeUnit(DataGroup& group, const TimeStore& times, const std::string& unit);
 
   // One data set of a document that is being loaded. `groupsByName` names the groups of the columns
   // of the first one that has any.

@@ -116,26 +116,33 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     }
     for (const auto& each : stores) each->ReleaseUnit();
     if (isSensorAway) sensorStore->SetSensor(nullptr);
-  } else if (const auto times = TimesAmong(GetStoresForGroupId(group->GetGroupId()));
-             times && qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
-    // Later runs add to them.
-    const auto to = FromSeconds(unit);
-    if (!to) {
+  } else if (const auto times = TimesAmong(GetStoresForGroupId(group->GetGroupId()))) {
+    if (FromSeconds(unit)) {
+      ChangeTimeUnit(*group, *times, unit);
+    } else if (qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
+      // Later runs add to them.
       Log(LogLevel::kWarning, "The times of column %u can't be in '%s'", columnId, unit.c_str());
       return false;
     }
-    const auto from = FromSeconds(TimeStore::UnitName(times->GetTimeUnit()));
-    for (const uint32_t id : group->GetColumnIds())
-      if (const auto each = std::dynamic_pointer_cast<TimeStore>(FindStoreForColumn(id)))
-        each->HoldUnit();
-    group->SetUnit(unit, false, false);
-    ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit}, false);
-    FlushDirtyRows();
   }
   group->SetUnit(unit, false, false);
   if (const auto reporter = mRowReporter.Lock())
     reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
   return true;
+}
+
+void DataWorld::ChangeTimeUnit(DataGroup& group, const TimeStore& times, const std::string& unit) {
+  const std::string oldUnit = TimeStore::UnitName(times.GetTimeUnit());
+  for (const uint32_t id : group.GetColumnIds())
+    if (const auto each = std::dynamic_pointer_cast<TimeStore>(FindStoreForColumn(id)))
+      each->HoldUnit();
+  group.SetPrecision(times.PrecisionIn(unit), true, false);
+  group.SetUnit(unit, false, false);
+  ConvertColumns(
+      group,
+      {.from = FromSeconds(oldUnit), .to = FromSeconds(unit), .oldUnit = oldUnit, .newUnit = unit},
+      false);
+  FlushDirtyRows();
 }
 
 bool DataWorld::IsUnitOfValues(const DataGroup& group, const std::string& unit) const {

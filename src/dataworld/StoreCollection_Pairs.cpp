@@ -117,20 +117,29 @@ void StoreCollection::OnStoreUnitChanged(uint32_t columnId, const std::string& o
 void StoreCollection::OnStoreUnitChanged(uint32_t columnId, const std::string& oldUnit,
                                          const std::string& newUnit,
                                          std::set<uint32_t>& changedGroups) {
+  const auto changed = GetDataStore(columnId);
+  const bool isTime = TimeStore::PerSecond(oldUnit) && TimeStore::PerSecond(newUnit);
   for (const auto& store : GetDataStores<CalcStore>()) {
     const auto equation = store->GetEquation();
     const auto& group = store->GetGroup();
     if (!equation || !group || equation->GetType() == QorUdmEqType{} ||
         !std::ranges::count(equation->GetColumnIds(), columnId))
       continue;
+    if (isTime && changed && !equation->GetPackage().FollowsTimeUnitOf(changed->GetGroupId()))
+      continue;
     // This also ends where columns feed each other in a circle.
     if (!changedGroups.insert(group->GetGroupId()).second) continue;
 
     const std::string oldResult = group->GetParams()->units;
-    const bool isTime = TimeStore::PerSecond(oldUnit) && TimeStore::PerSecond(newUnit);
-    const std::string newResult = equation->GetType() == CalcStoreEq::kCenterOfMass ? newUnit
-                                  : isTime ? WithTimeUnit(oldResult, oldUnit, newUnit)
-                                           : WithInputUnit(oldResult, oldUnit, newUnit);
+    if (isTime) {
+      // Columns further on may hang on the times in more than one way.
+      group->SetUnit(WithTimeUnit(oldResult, oldUnit, newUnit), false, false);
+      OnStoreUnitChanged(store->GetColumnId(), oldUnit, newUnit, changedGroups);
+      continue;
+    }
+    const std::string newResult = equation->GetType() == CalcStoreEq::kCenterOfMass
+                                      ? newUnit
+                                      : WithInputUnit(oldResult, oldUnit, newUnit);
     group->SetUnit(newResult, false, false);
     OnStoreUnitChanged(store->GetColumnId(), oldResult, newResult, changedGroups);
   }

@@ -8,6 +8,7 @@
 
 #include "src/dataworld/DataGroup.h"
 #include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
 
 namespace qor {
 namespace {
@@ -20,7 +21,8 @@ constexpr double kSameTime = 100 * std::numeric_limits<double>::epsilon();
 constexpr struct Unit {
   std::string_view name;
   double perSecond;
-} kUnits[] = {{"ms", 1000.0}, {"s", 1.0}, {"min", 1.0 / 60.0}, {"h", 1.0 / 3600.0}};
+  int32_t moreDecimals;  // than seconds, to tell the same times apart
+} kUnits[] = {{"ms", 1000.0, -3}, {"s", 1.0, 0}, {"min", 1.0 / 60.0, 2}, {"h", 1.0 / 3600.0, 4}};
 
 bool IsSame(double a, double b) {
   return std::abs(a - b) < kSameTime * std::max(1.0, std::abs(b));
@@ -41,6 +43,18 @@ std::string TimeStore::UnitName(QorUdmTimeUnit unit) {
 std::optional<double> TimeStore::PerSecond(std::string_view unit) {
   const auto* found = std::ranges::find(kUnits, unit, &Unit::name);
   return found != std::end(kUnits) ? std::optional(found->perSecond) : std::nullopt;
+}
+
+Precision TimeStore::PrecisionIn(std::string_view unit) const {
+  const auto moreDecimals = [](std::string_view name) {
+    const auto* found = std::ranges::find(kUnits, name, &Unit::name);
+    return found != std::end(kUnits) ? found->moreDecimals : 0;
+  };
+  Precision precision = GetGroup()->GetParams()->precision;
+  if (precision.useSigFigs || precision.useSciNotation || precision.automatic) return precision;
+  const int more = moreDecimals(unit) - moreDecimals(UnitName(GetTimeUnit()));
+  precision.precision = SaturateCast<int32_t>(std::max(0.0, 0.0 + precision.precision + more));
+  return precision;
 }
 
 QorUdmTimeUnit TimeStore::GetTimeUnit() const {

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "src/dataworld/DataStore.h"
+#include "src/host/DisplayFormat.h"
 #include "src/platform/Mutex.h"
 
 namespace qor {
@@ -26,6 +27,9 @@ class TimeStore : public DataStoreT<double> {
 
   // The unit that the column shows; the document's where that is no unit of time.
   QorUdmTimeUnit GetTimeUnit() const;
+  // The column's precision in another unit, with the decimals that tell the same times apart there:
+  // 0.1 s is 0.002 min.
+  Precision PrecisionIn(std::string_view unit) const;
   // Seconds in that unit.
   double ScaleTime(double seconds) const;
   // Once there are times, in whichever data set, later runs keep to their unit. True when it

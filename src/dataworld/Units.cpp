@@ -2,22 +2,49 @@
 
 #include <algorithm>
 
+#include "src/platform/Unicode.h"
+
 namespace qor {
+namespace {
+
+// Also of other alphabets: "µ" and "Ω", but not signs such as "·", "²", "⁻" and "°".
+bool IsLetter(std::string_view character) {
+  const auto isBetween = [&](std::string_view first, std::string_view end) {
+    return first <= character && character < end;
+  };
+  if (character.size() == 1) return isBetween("A", "[") || isBetween("a", "{");
+  const bool isSign = isBetween("\u0080", "\u00C0") || character == "×" || character == "÷" ||
+                      isBetween("\u2000", "\u2100") || isBetween("\u2200", "\u2300");
+  return !isSign || character == "µ";
+}
+
+}  // namespace
 
 std::string WithInputUnit(std::string unit, std::string_view from, std::string_view to) {
-  if (const size_t place = unit.find(from); place != unit.npos)
+  if (const size_t place = unit.find(from); !from.empty() && place != unit.npos)
     unit.replace(place, from.size(), to);
   return unit;
 }
 
-std::string WithTimeUnit(std::string unit, std::string_view from, std::string_view to) {
-  if (unit == from) return std::string(to);
-  for (size_t slash = unit.find('/'); slash != unit.npos; slash = unit.find('/', slash + 1)) {
-    const auto first = unit.begin() + slash + 1;
-    const auto end = std::find_if(first, unit.end(), [](char c) { return c < 'a' || c > 'z'; });
-    if (std::string_view(first, end) == from) unit.replace(first, end, to);
+std::string WithTimeUnit(std::string_view unit, std::string_view from, std::string_view to) {
+  std::string result;
+  std::string word;
+  const auto endWord = [&] {
+    result += word == from ? to : word;
+    word.clear();
+  };
+  while (!unit.empty()) {
+    const auto character = unit.substr(0, std::max<size_t>(Utf8SequenceLength(unit), 1));
+    unit.remove_prefix(character.size());
+    if (IsLetter(character)) {
+      word += character;
+    } else {
+      if (!word.empty()) endWord();
+      result += character;
+    }
   }
-  return unit;
+  if (!word.empty()) endWord();
+  return result;
 }
 
 }  // namespace qor

@@ -236,12 +236,13 @@ std::vector<double> Integral::Compute(CalcCellChanges& changes, const Arguments&
   if (!HasChangedRows(changes)) return {kNan};
   const std::span<const double> y = SolutionValues(arguments[0], context).All();
   const std::span<const double> x = SolutionValues(arguments[1], context).All();
+  const double unit = Has(kSeconds) ? SecondsPerUnit(*arguments[1], context) : 1;
   double sum = 0;
   double previousX = 0;
   double previousY = 0;
   return RunningValues(changes, [&](size_t row) {
     if (row >= x.size() || !IsPoint(x[row], y[row])) return kNan;
-    sum += (x[row] - previousX) * (previousY + y[row]) * 0.5;
+    sum += unit * (x[row] - previousX) * (previousY + y[row]) * 0.5;
     previousX = x[row];
     previousY = y[row];
     return sum;

@@ -37,6 +37,7 @@ class DerivativeTimeShift : public SeriesFunction {
 };
 
 // The area under Y up to each row, by the trapezoid rule. The first trapezoid starts from (0, 0).
+// An energy counts in joules, so its times are in seconds.
 class Integral : public SeriesFunction {
  public:
   using SeriesFunction::SeriesFunction;

@@ -91,6 +91,7 @@ Maker Filter(FilterType type) {
 }
 
 constexpr unsigned kFilter = kNeighbours | kOwnResults | kRunning;
+constexpr unsigned kPressure = kEndOfCollection | kSeconds;
 constexpr unsigned kGate = kHidden | kOwnResults | kRunning;
 
 constexpr char kTrigonometric[] = "Trigonometric";
@@ -169,7 +170,7 @@ void Database::PopulateInitialFunctionList() {
     {"timeDecayFilter",           kDigitalFiltering, kOwnResults,                    -2, Filter(FilterType::kTimeDecay),           "Y X #timeDecay"},
     {"delta",                     kMiscellaneous,    kRunning,                       0,  Make<Delta>,                              "X"},
     {"rate",                      kMiscellaneous,    kOwnResults,                    -3, Make<Rate, 1>,                            "Y X #t? #m1? #m2? #n? #dt?"},
-    {"beatsPerMinute",            kMiscellaneous,    kOwnResults,                    -3, Make<Rate, 60>,                           "Y X #t? #m1? #m2? #n? #dt?"},
+    {"beatsPerMinute",            kMiscellaneous,    kOwnResults | kSeconds,         -3, Make<Rate, 60>,                           "Y X #t? #m1? #m2? #n? #dt?"},
     {"analysis",                  kAnalysis,         kMultiDataset | kOwnRows,       0,  Make<Analysis>,                           "X #startRow #endRow"},
     {"dataSets",                  kAnalysis,         kDatasetIds | kOwnRows,         0,  Make<DataSets>,                           "X #startRow? #endRow?"},
     {"rms",                       kStatistics,       kRunning,                       0,  Make<Rms>,                                "X"},
@@ -195,18 +196,18 @@ void Database::PopulateInitialFunctionList() {
     {"step",                      kManipulative,     kDeepEval | kRunning,           0,  Make<StepFunc>,                           "#start #increment *count #firstRow #skip"},
     {"stepColumnBased",           kManipulative,     kDeepEval | kRunning,           0,  Make<StepColumnBasedFunc>,                "X #start #increment #firstRow #skip"},
     {"interpolate",               kManipulative,     0,                              -3, Make<InterpolateFunc>,                    "X Y"},
-    {"systolic",                  kBloodpressure,    kEndOfCollection | kZeroCell,   -1, BloodPressure(&BP::systolic),             "Pressure Time"},
-    {"diastolic",                 kBloodpressure,    kEndOfCollection | kZeroCell,   -1, BloodPressure(&BP::diastolic),            "Pressure Time"},
-    {"meanArterialPressure",      kBloodpressure,    kEndOfCollection | kZeroCell,   -1, BloodPressure(&BP::meanArterialPressure), "Pressure Time"},
-    {"pulse",                     kBloodpressure,    kEndOfCollection | kZeroCell,   -1, BloodPressure(&BP::pulse),                "Pressure Time"},
-    {"oscillations",              kBloodpressure,    kEndOfCollection | kOwnResults, -3, BloodPressure(&BP::oscillations),         "Pressure Time"},
-    {"oscillatoryPeaks",          kBloodpressure,    kEndOfCollection | kOwnResults, -3, BloodPressure(&BP::peaks),                "Pressure Time"},
+    {"systolic",                  kBloodpressure,    kPressure | kZeroCell,          -1, BloodPressure(&BP::systolic),             "Pressure Time"},
+    {"diastolic",                 kBloodpressure,    kPressure | kZeroCell,          -1, BloodPressure(&BP::diastolic),            "Pressure Time"},
+    {"meanArterialPressure",      kBloodpressure,    kPressure | kZeroCell,          -1, BloodPressure(&BP::meanArterialPressure), "Pressure Time"},
+    {"pulse",                     kBloodpressure,    kPressure | kZeroCell,          -1, BloodPressure(&BP::pulse),                "Pressure Time"},
+    {"oscillations",              kBloodpressure,    kPressure | kOwnResults,        -3, BloodPressure(&BP::oscillations),         "Pressure Time"},
+    {"oscillatoryPeaks",          kBloodpressure,    kPressure | kOwnResults,        -3, BloodPressure(&BP::peaks),                "Pressure Time"},
     {"log100divX",                kAuxiliary,        kHidden,                        0,  Formula(Log100DivX),                      "X"},
     {"firstDerivativeTimeShift",  kAuxiliary,        kHidden | kNeighbours,          1,  Make<DerivativeTimeShift, 1>,             "Y X"},
     {"secondDerivativeTimeShift", kAuxiliary,        kHidden | kNeighbours,          1,  Make<DerivativeTimeShift, 2>,             "Y X"},
     {"resistance",                kAuxiliary,        kHidden,                        0,  Formula(Resistance),                      "Y X"},
     {"power",                     kAuxiliary,        kHidden,                        0,  Formula(Power),                           "Y X"},
-    {"energy",                    kAuxiliary,        kHidden | kRunning,             0,  Make<Integral>,                           "Y X"},
+    {"energy",                    kAuxiliary,        kHidden | kRunning | kSeconds,  0,  Make<Integral>,                           "Y X"},
     {"DEVelocity",                kAuxiliary,        kHidden,                        0,  Formula(DEVelocity),                      "X #factor"},
     {"DEBlockToUnblock",          kAuxiliary,        kGate,                          0,  GateTime(true, false, 0, false),          "X G1 G2"},
     {"DEBlockToBlock",            kAuxiliary,        kGate,                          0,  GateTime(true, true, 0, false),           "X G1 G2"},

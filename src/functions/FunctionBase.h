@@ -53,6 +53,7 @@ enum FunctionFlags : unsigned {
   kOwnResults = 128,     // goes on from its results for earlier rows, or must see all rows
   kRunning = 256,        // an edited row changes the values of all later rows
   kOwnRows = 512,        // decides itself how many rows its result has
+  kSeconds = 1024,       // counts a column's times in seconds, whatever unit they are shown in
 };
 
 // What the table says of a function.

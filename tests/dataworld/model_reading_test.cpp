@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 
 #include "src/dataworld/SensorStore.h"
+#include "src/dataworld/TimeStore.h"
+#include "src/dataworld/Units.h"
 #include "tests/dataworld/Model.h"
 
 namespace qor {
@@ -150,6 +152,61 @@ TEST_F(Units, BelongToAllColumnsOfASensor) {
   EXPECT_EQ(first->_GetNth(0), 200.0);
   EXPECT_EQ(first->_GetNth(1), 300.0);
   EXPECT_EQ(present->_GetNth(0), 400.0);
+}
+
+TEST(TimeUnits, AreReplacedWhereTheyStandAlone) {
+  struct {
+    const char *unit, *from, *to, *expected;
+  } const cases[] = {
+      {"s", "s", "min", "min"},
+      {"m/s²", "s", "ms", "m/ms²"},
+      {"m/s/s", "s", "h", "m/h/h"},
+      {"N·s", "s", "min", "N·min"},
+      {"kg m² s⁻¹", "s", "min", "kg m² min⁻¹"},
+      {"m²s^-1", "s", "min", "m²min^-1"},
+      {"°/s", "s", "h", "°/h"},
+      {"1/min", "min", "s", "1/s"},
+      {"kW*h", "h", "s", "kW*s"},
+      {"lbs", "s", "min", "lbs"},
+      {"ms", "s", "min", "ms"},
+      {"µs", "s", "min", "µs"},
+      {"Ωs", "s", "min", "Ωs"},
+      {"kWh", "h", "s", "kWh"},
+      {"mol/L", "min", "s", "mol/L"},
+      {"", "s", "min", ""},
+  };
+  for (const auto& each : cases)
+    EXPECT_EQ(WithTimeUnit(each.unit, each.from, each.to), each.expected) << each.unit;
+}
+
+TEST_F(Units, OfTimesReachAllThatFollowsThem) {
+  const auto times = dataSet->CreateTimeStore(0.1, kQorUdmTimeUnitSeconds, 0, StoreType::kTime);
+  const auto force = AddColumn("F");
+  const auto impulse =
+      AddWithUnit("N·s", Expression(Call("integral", {Group(force), Group(times)})));
+  const auto rate = AddWithUnit("1/s", Expression() << 1.0 << "/" << Group(times));
+  const auto change =
+      AddWithUnit("(1/s)/s", Expression(Call("firstDerivative", {Group(rate), Group(times)})));
+  // These count in seconds themselves.
+  const auto energy = AddWithUnit("W·s", Expression(Call("energy", {Group(force), Group(times)})));
+  const auto pulse =
+      AddWithUnit("1/min", Expression(Call("beatsPerMinute", {Group(force), Group(times)})));
+  const auto precision = [&] { return times->GetGroup()->GetParams()->precision.precision; };
+  ASSERT_EQ(precision(), 1);
+
+  for (const bool hasTimes : {false, true}) {
+    if (hasTimes) times->AddValue(60.0);
+    for (const std::string unit : {"min", "h", "s"}) {
+      EXPECT_TRUE(world.ChangeUnit(times->GetColumnId(), unit));
+      EXPECT_EQ(precision(), unit == "min" ? 3 : unit == "h" ? 5 : 1);
+      EXPECT_EQ(UnitOf(impulse), "N·" + unit);
+      EXPECT_EQ(UnitOf(rate), "1/" + unit);
+      EXPECT_EQ(UnitOf(change), "(1/" + unit + ")/" + unit);
+      EXPECT_EQ(UnitOf(energy), "W·s");
+      EXPECT_EQ(UnitOf(pulse), "1/min");
+    }
+  }
+  EXPECT_NEAR(times->_GetNth(0), 60, 1e-9);
 }
 
 TEST_F(Units, GoOnceAroundACircle) {

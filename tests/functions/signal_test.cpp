@@ -142,6 +142,10 @@ TEST_F(SignalFunctions, TellHowFarAChangeReaches) {
 TEST_F(SignalFunctions, Integrate) {
   ExpectValues({{'X', {0, 1, 2, 3}}, {'Y', {0, 2, 4, 6}}}, "integral(Y, X)", {0, 1, 4, 9});
   ExpectValues({{'X', {0, 1, 2, 3}}, {'Y', {0, 2, 4, 6}}}, "energy(Y, X)", {0, 1, 4, 9});
+  sSecondsPerUnit = 60;  // joules, whatever the times are in
+  ExpectValues({{'X', {0, 1, 2, 3}}, {'Y', {0, 2, 4, 6}}}, "energy(Y, X)", {0, 60, 240, 540});
+  ExpectValues({{'X', {0, 1, 2, 3}}, {'Y', {0, 2, 4, 6}}}, "integral(Y, X)", {0, 1, 4, 9});
+  sSecondsPerUnit = 1;
   ExpectValues({{'X', {1, 2}}, {'Y', {2, 2}}}, "integral(Y, X)", {1, 3});
   ExpectValues({{'X', {0, 1, 2, 3}}, {'Y', {1, 1, kNan, 1}}}, "integral(Y, X)", {0, 1, kNan, 3});
   ExpectValues({{'X', {1, kNan, 4}}}, "delta(X)", {kNan, kNan, 3});
