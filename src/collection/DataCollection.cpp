@@ -9,6 +9,7 @@
 #include "src/collection/passes/TimeBasedRun.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/Units.h"
 #include "src/devices/Device.h"
 #include "src/devices/DeviceInterface.h"
 #include "src/devices/GateConstants.h"
@@ -101,6 +102,15 @@ template bool DataCollection::GetModeParams(TimeGraphParams&) const;
 template bool DataCollection::GetModeParams(EventsModeParams&) const;
 template bool DataCollection::GetModeParams(DropCountingParams&) const;
 template bool DataCollection::GetModeParams(PhotogateTimingParams&) const;
+
+bool DataCollection::ConvertTrigger(unsigned sensorId, const Conversion* from,
+                                    const Conversion& to) {
+  auto params = ParamsOf<TimeGraphParams>();
+  if (!sensorId || params.triggering.sensor != sensorId) return false;
+  params.triggering.threshold = ConvertReading(params.triggering.threshold, from, &to);
+  KeepParams(params);
+  return mMode == CollectionMode::kTimeBased && SaveSettings(true);
+}
 
 void DataCollection::Reset() {
   mMode = CollectionMode::kTimeBased;

@@ -17,6 +17,7 @@
 
 namespace qor {
 
+class Conversion;
 class Device;
 class Experiment;
 
@@ -58,6 +59,10 @@ class DataCollection {
     MutexLock lock(mParamsMutex);
     return std::get<Params>(mParams);
   }
+
+  // The sensor is shown in another unit from now on: a trigger goes on at the same reading. True
+  // when that has changed the parameters of the current mode.
+  bool ConvertTrigger(unsigned sensorId, const Conversion* from, const Conversion& to);
 
   // The sensors that take part, in the order in which they came. The list may change during a run.
   // Any thread may read it.

@@ -169,6 +169,9 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   bool SetModeAndParams(CollectionMode mode, const Params& params);
   // Also for the run that is going on. Only a time-based one with an end, collected here.
   bool ExtendCollectionDuration(double factor);
+  // A trigger on the sensor follows, and the client hears of its new threshold.
+  void OnSensorUnitChanged(unsigned sensorId, const Conversion* from,
+                           const Conversion& to) override;
   // Chooses the mode and the parameters that suit the sensors; during a run, when it has ended.
   void RecomputeCollectionParams(const std::vector<std::shared_ptr<Sensor>>& sensors);
   bool HasCollectedData() const;

@@ -108,6 +108,12 @@ bool DataCollectionController::ExtendCollectionDuration(double factor) {
   return false;
 }
 
+void DataCollectionController::OnSensorUnitChanged(unsigned sensorId, const Conversion* from,
+                                                   const Conversion& to) {
+  if (mDataCollection.ConvertTrigger(sensorId, from, to))
+    Notify("settings-changed", GetDCParamsDict());
+}
+
 void DataCollectionController::SettingsChanged() {
   if (IsYV() || (IsXJ() && !mInExperiment)) return;
   if (mInExperiment) {

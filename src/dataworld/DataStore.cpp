@@ -9,6 +9,7 @@
 #include "src/dataworld/DataGroup.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/StoreCollection.h"
+#include "src/dataworld/Units.h"
 #include "src/host/Logger.h"
 #include "src/platform/Numbers.h"
 #include "src/sensors/Conversion.h"
@@ -173,6 +174,14 @@ bool DataStore::Preallocate(uint32_t count, bool add) {
 
 bool DataStore::TransformValues(const std::shared_ptr<const Conversion>& from,
                                 const std::shared_ptr<const Conversion>& to) {
+  if (mCells.IsValid() && !mCells.IsNumeric()) {
+    // The numbers among the words have the unit, too.
+    for (uint32_t row = 0, count = mCells.Count(); row < count; ++row)
+      if (double value = 0; ParseWholeDouble(mCells.ReadText(row), &value) && std::isfinite(value))
+        mCells.WriteText(row, FormatDoubleForPeople(ConvertReading(value, from.get(), to.get())),
+                         true);
+    return true;
+  }
   Conversions conversions{from.get(), to.get()};
   const bool done =
       qor_udm_datacolumn_transform(mDocumentId, mColumnId, convertUdmData, &conversions);

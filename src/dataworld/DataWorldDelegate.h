@@ -6,6 +6,7 @@
 
 namespace qor {
 
+class Conversion;
 class DataGroup;
 class DataStore;
 
@@ -31,6 +32,10 @@ class DataWorldDelegate {
   virtual void OnColumnAdded(unsigned columnId, unsigned siblingId, bool beforeSibling) = 0;
   virtual void OnColumnRemoved(unsigned columnId) = 0;
   virtual void OnColumnUpdated(unsigned columnId) = 0;
+
+  // The sensor's column holds values in another unit from now on. `from` may be null.
+  virtual void OnSensorUnitChanged(unsigned sensorId, const Conversion* from,
+                                   const Conversion& to) = 0;
 
   virtual void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) = 0;
   virtual void OnStrikethroughChanged(unsigned dataSetId, unsigned columnId,

@@ -113,6 +113,8 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
       ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit},
                      sensor->GetDataMode() == SensorDataMode::kMotion);
       FlushDirtyRows();
+      if (const auto delegate = mDelegate.Lock())
+        delegate->OnSensorUnitChanged(sensorStore->GetSensorId(), from.get(), *to);
     }
     for (const auto& each : stores) each->ReleaseUnit();
     if (isSensorAway) sensorStore->SetSensor(nullptr);

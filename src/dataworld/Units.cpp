@@ -1,8 +1,11 @@
 #include "src/dataworld/Units.h"
 
 #include <algorithm>
+#include <cmath>
 
+#include "src/platform/Numbers.h"
 #include "src/platform/Unicode.h"
+#include "src/sensors/Conversion.h"
 
 namespace qor {
 namespace {
@@ -19,6 +22,19 @@ bool IsLetter(std::string_view character) {
 }
 
 }  // namespace
+
+double ConvertReading(double value, const Conversion* from, const Conversion* to) {
+  const auto convert = [&](double reading) {
+    if (from) reading = from->Unconvert(reading);
+    return to ? to->Convert(reading) : reading;
+  };
+  const double result = convert(value);
+  // Near its zero a reading has no more decimals than the offset between the units.
+  const double greatest = std::max(std::abs(result), std::abs(convert(0)));
+  if (greatest == 0 || !std::isfinite(greatest)) return result;
+  const int decimals = 14 - static_cast<int>(std::floor(std::log10(greatest)));
+  return ParseDouble(FormatFixed(result, std::max(decimals, 0))) + 0.0;  // never -0
+}
 
 std::string WithInputUnit(std::string unit, std::string_view from, std::string_view to) {
   if (const size_t place = unit.find(from); !from.empty() && place != unit.npos)

@@ -7,6 +7,12 @@
 
 namespace qor {
 
+class Conversion;
+
+// A number that people read or have typed, in another unit. Null stands for the base unit. It comes
+// without the noise of computing: 25.3 °C are 77.54 °F, not 77.539999999999992, and back again.
+double ConvertReading(double value, const Conversion* from, const Conversion* to);
+
 // The unit of a calculated column follows those of its inputs. Units are only texts: one that
 // doesn't spell out the input's unit stays as it is.
 

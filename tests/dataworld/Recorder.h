@@ -38,6 +38,7 @@ class Recorder : public DataWorldDelegate, public RowReporter {
   }
   void OnColumnRemoved(unsigned columnId) override { Note("removed " + std::to_string(columnId)); }
   void OnColumnUpdated(unsigned) override {}
+  void OnSensorUnitChanged(unsigned, const Conversion*, const Conversion&) override {}
   void OnLiveReadoutChanged(std::shared_ptr<DataStore> store) override {
     double value = kEmpty;
     store->GetLatest(value);

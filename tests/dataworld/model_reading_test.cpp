@@ -154,6 +154,18 @@ TEST_F(Units, BelongToAllColumnsOfASensor) {
   EXPECT_EQ(present->_GetNth(0), 400.0);
 }
 
+TEST(Readings, ChangeTheirUnitWithoutNoise) {
+  Conversion celsius, fahrenheit, micro;
+  fahrenheit.slope = 1.8;
+  fahrenheit.intercept = 32;
+  micro.slope = 1e6;
+  for (const auto& [warm, hot] : {std::pair(25.3, 77.54), {0.003, 32.0054}, {-17, 1.4}, {0, 32}}) {
+    EXPECT_EQ(ConvertReading(warm, &celsius, &fahrenheit), hot);
+    EXPECT_EQ(ConvertReading(hot, &fahrenheit, nullptr), warm);
+  }
+  EXPECT_EQ(ConvertReading(1.23456789e-9, &micro, nullptr), 1.23456789e-15);
+}
+
 TEST(TimeUnits, AreReplacedWhereTheyStandAlone) {
   struct {
     const char *unit, *from, *to, *expected;
@@ -207,6 +219,29 @@ TEST_F(Units, OfTimesReachAllThatFollowsThem) {
     }
   }
   EXPECT_NEAR(times->_GetNth(0), 60, 1e-9);
+}
+
+TEST_F(Units, BelongToTheNumbersAmongWords) {
+  const auto sensor = MakeSensor("Thermometer", MakeUnits({{"°C", 1}, {"°F", 1.8}}));
+  const auto column = dataSet->CreateSensorStore(sensor);
+  Write(column, 0, {20, 25.3, kEmpty, 30});
+  dataSet->StrikeRows(true, 1, 1);
+  ASSERT_TRUE(world.ChangeColumnDataType(column->GetColumnId(), kQorUdmDataText));
+  column->SetValue(3, "30 or so", false);
+  const auto texts = [&] {
+    std::vector<std::string> result;
+    for (int row = 0; row < 4; ++row) {
+      pp::Var cell;
+      dataSet->GetNth(static_cast<int>(column->GetColumnId()), row, cell);
+      result.push_back(cell.AsString());
+    }
+    return result;
+  };
+  EXPECT_TRUE(world.ChangeUnit(column->GetColumnId(), "°F"));
+  EXPECT_THAT(texts(), ElementsAre("36", "45.54", " ", "30 or so"));
+  EXPECT_TRUE(column->IsCellStruck(1));
+  EXPECT_TRUE(world.ChangeUnit(column->GetColumnId(), "°C"));
+  EXPECT_THAT(texts(), ElementsAre("20", "25.3", " ", "30 or so"));
 }
 
 TEST_F(Units, GoOnceAroundACircle) {

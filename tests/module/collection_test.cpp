@@ -217,6 +217,28 @@ TEST_F(Collection, KeepsItsModeWhenGateSettingsAreRefused) {
   EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
 }
 
+TEST_F(Collection, TriggersAtTheSameReadingInAnyUnit) {
+  session.AddSimulated("HXL-TMP");
+  const int sensor = At(session.WaitFor("sensor-added"), "uniqueId").AsInt();
+  session.SetTimes(0.5, 1,
+                   Json(R"({"triggering": {"enabled": true, "prestore": 0, "slope": 1,
+                                    "sensor": $, "threshold": 25.3}})",
+                        sensor));
+  const auto threshold = [&] { return At(Settings(), "params.triggering.threshold").AsDouble(); };
+  const auto changeUnit = [&](const char* unit) {
+    session.Call("change-column-unit",
+                 Json(R"({"id": $, "unit": $})", session.Column("Temperature").Get("id"), unit));
+  };
+  changeUnit("°F");
+  EXPECT_EQ(threshold(), 77.54);
+  const std::string document = session.Export();
+  session.Close();
+  session.Import(document);
+  EXPECT_EQ(threshold(), 77.54);
+  changeUnit("°C");
+  EXPECT_EQ(threshold(), 25.3);
+}
+
 TEST_F(Collection, ConvertsTimesToAnotherUnit) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
