@@ -284,9 +284,7 @@ void DataCollectionController::ShowLiveValue(std::shared_ptr<Sensor> sensor) {
   const auto conversion = sensor->GetActiveConversion();
   // The data set hands it on to the calculated columns.
   store->SetLatest(conversion ? conversion->Convert(ValueOf(*data)) : ValueOf(*data));
-  OnLiveReadoutChanged(store);
-  for (const auto& calculated : dataSet->GetDataStores<CalcStore>())
-    if (calculated->IsDependentStore(store)) OnLiveReadoutChanged(calculated);
+  for (const auto& each : dataSet->GetLiveChain(store)) OnLiveReadoutChanged(each);
 }
 
 void DataCollectionController::SensorLiveSpectrum(

@@ -326,6 +326,8 @@ class StoreCollection : public DataStoreDelegate,
 
   void OnLiveReadoutChanged(const DataStore& store) override;
   void SetDependentLatest(const std::shared_ptr<DataStore>& store, double latest);
+  // The column, and those that its live value reaches: also what is computed from calculated ones.
+  Stores GetLiveChain(std::shared_ptr<DataStore> store) const;
 
   // Forgets the wavelengths chosen on spectrum sensors.
   void ResetSelectedWavelength() const;
@@ -380,6 +382,7 @@ class StoreCollection : public DataStoreDelegate,
   DataGroupParams CalcParamsOfDocument(uint32_t documentId,
                                        const _QorUdmDatacolumnInfo& info) const;
 
+  std::vector<std::shared_ptr<CalcStore>> GetLiveFollowers(const DataStore& store) const;
   void BindCopy(const StoreCollection& source, const CalcStore& original, CalcStore& copy) const;
   bool AddManualCopy(const DataGroup& group);
 

@@ -280,12 +280,28 @@ void StoreCollection::OnLiveReadoutChanged(const DataStore& store) {
   if (own && own->GetLatest(latest)) SetDependentLatest(own, latest);
 }
 
-void StoreCollection::SetDependentLatest(const std::shared_ptr<DataStore>& store, double latest) {
+// The calculated columns that read this one.
+std::vector<std::shared_ptr<CalcStore>> StoreCollection::GetLiveFollowers(
+    const DataStore& store) const {
+  std::vector<std::shared_ptr<CalcStore>> followers;
   const auto index = GetIndex();
-  for (const size_t position : index->GetDependents(*store)) {
+  for (const size_t position : index->GetDependents(store)) {
     const auto& [calculated, equation] = index->GetCalculated()[position];
-    if (equation->GetNumDependentColumns()) calculated->SetLatest(store, latest);
+    if (equation->GetNumDependentColumns()) followers.push_back(calculated);
   }
+  return followers;
+}
+
+void StoreCollection::SetDependentLatest(const std::shared_ptr<DataStore>& store, double latest) {
+  for (const auto& follower : GetLiveFollowers(*store)) follower->SetLatest(store, latest);
+}
+
+StoreCollection::Stores StoreCollection::GetLiveChain(std::shared_ptr<DataStore> store) const {
+  Stores chain{std::move(store)};
+  for (size_t i = 0; i < chain.size(); ++i)
+    for (const auto& follower : GetLiveFollowers(*chain[i]))
+      if (std::ranges::count(chain, follower) == 0) chain.push_back(follower);
+  return chain;
 }
 
 void StoreCollection::ResetSelectedWavelength() const {

@@ -239,6 +239,33 @@ TEST_F(Collection, TriggersAtTheSameReadingInAnyUnit) {
   EXPECT_EQ(threshold(), 25.3);
 }
 
+TEST_F(Collection, ShowsLiveWhatIsCalculatedFromCalculatedColumns) {
+  session.AddSimulated("HXL-TMP");
+  std::string input = "Temperature";
+  for (const std::string name : {"A", "B", "C"}) {
+    const pp::Var group = session.Column(input).Get("groupId");
+    session.Call(
+        "create-user-calc-column",
+        Json(R"({"name": $, "unit": "", "automaticPrecision": true, "calcEquation": "custom",
+                          "precision": {"precision": 3, "useSciNotation": false, "useSigFigs": true},
+                          "calcCustomEq": {"equStr": "", "parsed": {"expr": {"type": "ADD",
+                            "left": {"type": "STRING", "value": "", "columnGroupId": $},
+                            "right": {"type": "CONST", "value": 1}}}}})",
+             name, group));
+    input = name;
+  }
+  const auto live = [&](const std::string& name) {
+    const int id = session.Column(name).Get("id").AsInt();
+    const pp::Var readout = session.WaitFor(
+        "dw:data-column-live-readout-changed",
+        [id](const pp::Var& params) { return At(params, "columnId").AsInt() == id; });
+    return At(readout, "value").AsDouble();
+  };
+  session.Forget();
+  const double reading = live("Temperature");
+  EXPECT_NEAR(live("C"), reading + 3, 1e-9);
+}
+
 TEST_F(Collection, ConvertsTimesToAnotherUnit) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
