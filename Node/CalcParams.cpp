@@ -5,6 +5,7 @@
 #include "src/calc/Expression_App.h"
 #include "src/calc/Expression_Package.h"
 #include "src/dataworld/CalcStore.h"
+#include "src/dataworld/DataWorld.h"
 #include "src/sensors/CalcColumnInfo.h"
 
 std::string CalcParams::GetErrorDescription(Error error) {
@@ -84,7 +85,7 @@ void CalcParams::ReadFormula(const pp::Var& parsed) {
   // An unknown function, a missing argument, operators without operands: it could never be
   // computed.
   if (package.SetExpression(mExpression)) throw Error::kInvalidExpression;
-  for (const unsigned groupId : package.GetOrderedColumnIds()) mDependentGroups.push_back(groupId);
+  mDependentGroups = qor::DataWorld::InputsByPlace(mEquation, package.GetOrderedColumnIds());
 }
 
 void CalcParams::CopyTo(qor::DataGroupParams& group) const {

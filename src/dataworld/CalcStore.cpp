@@ -228,6 +228,7 @@ void CalcStore::SetEquation(const CalcStoreEq& equation, StoreCollection& dataSe
     mEquation = std::move(copy);
     mLatestInputs.fill(kNaN);
   }
+  mDependentGroupIds.clear();  // those of the former equation
   if (ReturnsDatasetIds() != hadNames) SetColumnType(!hadNames);
   UpdateCustomExpression(dataSet);
   dataSet.OnEquationChanged();
@@ -247,7 +248,8 @@ void CalcStore::SetDependentColumn(int index, uint32_t columnId, uint32_t groupI
 void CalcStore::UpdateCustomExpression(const StoreCollection& dataSet) {
   ChangeEquation([&](CalcStoreEq& equation) {
     int position = 0;
-    for (const uint32_t groupId : equation.GetPackage().GetOrderedColumnIds()) {
+    for (const uint32_t groupId : DataWorld::InputsByPlace(
+             equation.GetType(), equation.GetPackage().GetOrderedColumnIds())) {
       const auto store = dataSet.GetDataStoreByGroupId(groupId);
       equation.SetColumn(position++, store ? store->GetColumnId() : 0, groupId);
     }

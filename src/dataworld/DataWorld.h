@@ -151,6 +151,9 @@ class DataWorld {
 
   // The formula text of a built-in equation; empty when there is none.
   static std::string MakeExpression(const DataGroupParams& params);
+  // The groups X, Y and Z of a built-in equation, from the order in which its formula names them:
+  // that of a heart rate begins with Y.
+  static std::vector<uint32_t> InputsByPlace(QorUdmEqType type, std::vector<uint32_t> asNamed);
 
   // ---- changes of a column or data set
 

@@ -119,6 +119,19 @@ std::string Fill(std::string_view text, const DataGroupParams& params) {
 
 }  // namespace
 
+std::vector<uint32_t> DataWorld::InputsByPlace(QorUdmEqType type, std::vector<uint32_t> asNamed) {
+  const auto formula = std::ranges::find(kFormulas, static_cast<uint32_t>(type), &Formula::type);
+  // A formula of another form is the user's own.
+  if (formula == std::end(kFormulas) || formula->groups != asNamed.size()) return asNamed;
+  std::vector<uint32_t> inputs(asNamed.size());
+  auto next = asNamed.begin();
+  for (size_t mark = formula->text.find('%'); mark != formula->text.npos;
+       mark = formula->text.find('%', mark + 1))
+    if (const char place = formula->text[mark + 1]; place >= 'X')
+      inputs[static_cast<size_t>(place - 'X')] = *next++;
+  return inputs;
+}
+
 std::string DataWorld::MakeExpression(const DataGroupParams& params) {
   const auto type = static_cast<uint32_t>(params.calcEquation);
   Log("%s, %d: type %u", __func__, __LINE__, type);

@@ -107,6 +107,28 @@ std::shared_ptr<SensorStore> FindSensorStore(const DataWorld& world, const Senso
   return nullptr;
 }
 
+bool HoldsTimes(uint32_t documentId, uint32_t columnId) {
+  _QorUdmDatacolumnInfo info;
+  info.mask = kQorUdmColumnStoreType;
+  if (!qor_udm_datacolumn_get_info(documentId, columnId, &info)) return false;
+  const bool holds =
+      info.store_type == kQorUdmStoreTime || info.store_type == kQorUdmStoreOffsetTime;
+  qor_udm_datacolumn_info_destroy(&info);
+  return holds;
+}
+
+// The columns that a formula reads, by their places in it. A heart rate reads times and a signal;
+// documents were once written with the signal first.
+std::vector<uint32_t> InputsOfDocument(uint32_t documentId, const _QorUdmDatacolumnInfo& info) {
+  constexpr auto kBeatsPerMinute = static_cast<QorUdmEqType>(57);
+  std::vector<uint32_t> ids(info.dependent_column_ids,
+                            info.dependent_column_ids + info.dependent_column_count);
+  if (info.equation_type == kBeatsPerMinute && ids.size() == 2 && !HoldsTimes(documentId, ids[0]) &&
+      HoldsTimes(documentId, ids[1]))
+    std::swap(ids[0], ids[1]);
+  return ids;
+}
+
 // What a calculated column's group takes over besides what its document column holds.
 void ApplyCalcParams(DataGroup& group, const DataGroupParams& params) {
   group.SetSensorMapId(params.sensorMapId, true, false);
@@ -325,9 +347,13 @@ std::shared_ptr<DataStore> StoreCollection::StoreOfDocumentColumn(
       return make(StoreType::kWavelength);
     case kQorUdmStoreOffsetTime:
       return make(StoreType::kOffsetTime);
-    case kQorUdmStoreCalculated:
-      return ConstructStore(StoreType::kCalc, columnId, CalcParamsOfDocument(documentId, info),
-                            info, nullptr, 0, 0, false);
+    case kQorUdmStoreCalculated: {
+      const std::vector<uint32_t> inputs = InputsOfDocument(documentId, info);
+      _QorUdmDatacolumnInfo ordered = info;  // owns nothing
+      ordered.dependent_column_ids = inputs.data();
+      return ConstructStore(StoreType::kCalc, columnId, CalcParamsOfDocument(documentId, ordered),
+                            ordered, nullptr, 0, 0, false);
+    }
     case kQorUdmStorePixel:
       return CreatePixelStore(info, documentId, columnId);
     default:

@@ -127,6 +127,29 @@ TEST_F(WorldLoad, OldArctangentsHadTheirArgumentsTheOtherWayRound) {
   }
 }
 
+TEST_F(WorldLoad, AHeartRateReadsTheTimesFirstHoweverTheyAreStored) {
+  const uint32_t times = AddDocumentColumn("Time", kQorUdmStoreTime, 0);
+  for (const std::vector<uint32_t>& stored :
+       {std::vector{times, temperature}, {temperature, times}}) {
+    const std::vector<double> coefficients(5, 1.0);
+    _QorUdmDatacolumnInfo info;
+    info.name = "Rate";
+    info.store_type = kQorUdmStoreCalculated;
+    info.equation_type = static_cast<QorUdmEqType>(57);
+    info.dependent_column_ids = stored.data();
+    info.dependent_column_count = 2;
+    info.coefficients = coefficients.data();
+    info.coefficient_count = 5;
+    const uint32_t rate = qor_udm_datacolumn_add(document, dataSet->GetId(), &info);
+    LoadAs(kQorUdmAppKelbrin, "6.2.0");
+    const auto store = std::dynamic_pointer_cast<CalcStore>(world.FindStoreForColumn(rate));
+    const std::string timeGroup = std::to_string(world.FindStoreForColumn(times)->GetGroupId());
+    EXPECT_TRUE(store->GetGroup()->GetParams()->calcCustomEquation.starts_with(
+        "beatsPerMinute(\"106\", \"" + timeGroup + "\""));
+    EXPECT_THAT(store->GetEquation()->GetColumnIds(), ElementsAre(times, temperature));
+  }
+}
+
 TEST_F(WorldLoad, OldColumnsOfTheUsersOwnBecomeEditable) {
   const auto add = [&](uint32_t equation) {
     _QorUdmDatacolumnInfo info;

@@ -420,6 +420,59 @@ TEST(Tables, TakeTheSensorsThatTheyAreAskedToTake) {
   }
 }
 
+TEST(Tables, KeepTheInputsOfNamedEquationsThroughReopening) {
+  Session session;
+  const auto groupOf = [&](const std::string& name) {
+    return session.Column(name).Get("groupId").AsInt();
+  };
+  const auto create = [&](const char* name, const pp::VarDictionary& equation) {
+    pp::VarDictionary params = Json(R"({"name": $, "unit": "", "automaticPrecision": true,
+      "precision": {"precision": 3, "useSciNotation": false, "useSigFigs": true}})",
+                                    name);
+    for (const auto& [key, value] : equation.Entries()) params.Set(key, value);
+    session.Call(
+        equation.Entries().empty() ? "create-user-manual-column" : "create-user-calc-column",
+        params);
+    session.ParseFormulas();
+  };
+  const auto equation = [&](const char* name, const char* x, const char* y) {
+    return Json(R"({"calcEquation": $, "calcDependentGroups": [$, $],
+                    "calcCoefficients": [1, 0.4, 0.6, 0, 1]})",
+                name, groupOf(x), groupOf(y));
+  };
+  const auto reopen = [&] {
+    const std::string document = session.Export();
+    session.Close();
+    session.Import(document);
+    session.ParseFormulas();
+  };
+  const auto expectInputs = [&](const char* column, const char* x, const char* y) {
+    const int id = groupOf(column);
+    const pp::Var group =
+        session.WaitFor("dw:data-group-properties-changed",
+                        [id](const pp::Var& each) { return At(each, "id").AsInt() == id; });
+    EXPECT_EQ(At(group, "calcDependentGroups.0").AsInt(), groupOf(x));
+    EXPECT_EQ(At(group, "calcDependentGroups.1").AsInt(), groupOf(y));
+  };
+
+  create("Z", {});
+  create("Rate", equation("beatsPerMinute", "X", "Y"));
+  create("Radius", equation("polarRadius", "X", "Y"));
+  for (int i = 0; i < 2; ++i) {
+    session.Forget();
+    reopen();
+    expectInputs("Rate", "X", "Y");
+  }
+
+  session.Call("update-column-group", Json(R"({"groupId": $, "properties": $})", groupOf("Radius"),
+                                           equation("polarRadius", "Z", "Z")));
+  session.ParseFormulas();
+  create("Another", equation("polarRadius", "X", "Y"));
+  session.Forget();
+  reopen();
+  expectInputs("Radius", "Z", "Z");
+}
+
 class SharedRuns : public Test {
  protected:
   // What a client does with a run that another computer shares.
