@@ -275,6 +275,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void AddAutoCalcColumns(StoreCollection& dataSet, const std::shared_ptr<SensorStore>& sensorStore,
                           const std::shared_ptr<DataStore>& newStore);
   void SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit);
+  void NameUnitOfTimes(QorUdmTimeUnit next);
   void FitToLoggingDevices(TimeGraphParams& params);
   void PrepareForSettings();
   template <class Params>

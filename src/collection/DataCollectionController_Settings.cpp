@@ -59,8 +59,20 @@ bool DataCollectionController::SetParams(const Params& params) {
   return FitsCollectedData(params) && StoreParams(params);
 }
 
+// Times under a name that is no unit are in the document's. Before that changes, they get its name.
+void DataCollectionController::NameUnitOfTimes(QorUdmTimeUnit next) {
+  const auto dataSet = GetStoreCollection();
+  const auto times = dataSet ? dataSet->GetTimeStore() : nullptr;
+  const auto group = times ? times->GetGroup() : nullptr;
+  const std::string name = group ? group->GetParams()->units : "";
+  if (name.empty() || !times->IsNameOfUnit(name) || !GroupHasData(times)) return;
+  if (const QorUdmTimeUnit unit = times->GetTimeUnit(); unit != next)
+    group->SetUnit(TimeStore::UnitName(unit), false, false);
+}
+
 template <class Params>
 bool DataCollectionController::StoreParams(const Params& params) {
+  if constexpr (std::is_same_v<Params, TimeGraphParams>) NameUnitOfTimes(params.units);
   if (!mDataCollection.SetModeParams(params, true)) return false;
   Log(LogLevel::kNote, "SettingsChange from %s, %d", "SetParams", __LINE__);
   SettingsChanged();

@@ -121,7 +121,8 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
   } else if (const auto times = TimesAmong(GetStoresForGroupId(group->GetGroupId()))) {
     if (FromSeconds(unit)) {
       ChangeTimeUnit(*group, *times, unit);
-    } else if (qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
+    } else if (!times->IsNameOfUnit(unit) &&
+               qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
       // Later runs add to them.
       Log(LogLevel::kWarning, "The times of column %u can't be in '%s'", columnId, unit.c_str());
       return false;

@@ -65,6 +65,10 @@ QorUdmTimeUnit TimeStore::GetTimeUnit() const {
   return qor_udm_mbl_brain_get_time_unit(GetDocumentId());
 }
 
+bool TimeStore::IsNameOfUnit(const std::string& label) const {
+  return !PerSecond(label) && GetTimeUnit() == qor_udm_mbl_brain_get_time_unit(GetDocumentId());
+}
+
 double TimeStore::ScaleTime(double seconds) const {
   return IsReady("ScaleTime") ? InUnit(seconds, GetTimeUnit()) : 0.0;
 }

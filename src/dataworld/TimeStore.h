@@ -30,6 +30,8 @@ class TimeStore : public DataStoreT<double> {
   // The column's precision in another unit, with the decimals that tell the same times apart there:
   // 0.1 s is 0.002 min.
   Precision PrecisionIn(std::string_view unit) const;
+  // Whether this would only be another name for it, such as "sec".
+  bool IsNameOfUnit(const std::string& label) const;
   // Seconds in that unit.
   double ScaleTime(double seconds) const;
   // Once there are times, in whichever data set, later runs keep to their unit. True when it

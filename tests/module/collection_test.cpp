@@ -583,6 +583,27 @@ TEST_F(Collection, StoresTimesInTheUnitThatTheirColumnShows) {
   EXPECT_THAT(session.Values("Time"), ElementsAre(0, 500, 1000));
 }
 
+TEST_F(Collection, LetsTheUnitOfTimesHaveAnotherName) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  const pp::Var group = session.Column("Time").Get("groupId");
+  const auto update = [&](const char* name, const char* units) {
+    const auto change =
+        Json(R"({"groupId": $, "properties": {"name": $, "units": $}})", group, name, units);
+    return session.ErrorOf("update-column-group", change);
+  };
+  EXPECT_EQ(update("t", "sec"), "");
+  EXPECT_EQ(session.Column("t").Get("units").AsString(), "sec");
+
+  session.Call("create-new-dataset");
+  session.SetTimes(0.5, 1, Json(R"({"units": "min"})"));
+  session.Collect();
+  EXPECT_EQ(session.Column("t").Get("units").AsString(), "s") << "which the settings don't say now";
+  EXPECT_THAT(session.Values("t"), ElementsAre(0, 0.5, 1));
+  EXPECT_NE(update("t", "sec"), "") << "later times would be in minutes";
+}
+
 TEST_F(Collection, LabelsAVelocityWithTheUnitsThatItIsComputedIn) {
   const auto units = [&] {
     session.Sync();
