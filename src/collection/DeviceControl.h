@@ -123,7 +123,7 @@ class DeviceControl : public ClientReports,
   bool SetCVSProfile(int deviceId, const CVSProfile& profile);
   bool ClearGCHeatProfile(int deviceId);
   bool IsGCReadyToCollect(int deviceId, bool& ready, double& temperature, double& pressure);
-  // "internal" or "external".
+  // "internal" or "external". True without an instrument: one that comes tells which it has.
   bool SetCVSElectrodeType(int deviceId, const std::string& type);
   // Sets "ranges", "defaults" and "persisted". Always true.
   bool GetInstrumentProfiles(int deviceId, pp::VarDictionary& profiles);

@@ -134,7 +134,7 @@ bool DeviceControl::SetCVSProfile(int deviceId, const CVSProfile& profile) {
 bool DeviceControl::SetCVSElectrodeType(int deviceId, const std::string& type) {
   if (type != "internal" && type != "external") return false;
   const auto device = FindInstrument(deviceId);
-  if (!device) return false;
+  if (!device) return true;
   const bool isSet = device->GetInterface().SetCVSElectrodeType(
       *device, type == "internal" ? CVSElectrodeType::kInternal : CVSElectrodeType::kExternal);
   OnSpecSettingsUpdated(device);

@@ -55,8 +55,7 @@ TEST(CollectionMethods, JudgeTheirParameters) {
           {"check-gc-temp-profile-ready", R"({"deviceId": 1})",
            "-32000 Failed to check GC temp profile."},
           {"set-cvs-profile", R"({"deviceId": 1, "profile": {"mode": "other"}})", kInvalid},
-          {"set-cvs-electrode-type", R"({"deviceId": 1, "electrodeType": "external"})",
-           "-32000 Could not set CVS electrode type."},
+          {"set-cvs-electrode-type", R"({"deviceId": 1, "electrodeType": "external"})", ""},
           {"set-cvs-electrode-type", R"({"deviceId": 1, "electrodeType": "Internal"})",
            "-32000 Could not set CVS electrode type."},
       });
