@@ -209,9 +209,13 @@ bool DeviceInterfaceRQ7IO::ExecuteCalibrationStep(Device& anyDevice,
   const auto* const inputStep = dynamic_cast<InputCalibrationStep*>(step.get());
   const double input = inputStep ? inputStep->GetInputValue() : 0.0;
   std::optional<RQ7IOStepResult> result;
+  bool hasGoneOn = false;  // perhaps only an answer was lost
   for (const StepCommand& command : device ? step->GetCommands() : std::vector<StepCommand>()) {
     TraceLog("Running Calibration: %d Step: %d Value: %f", process->GetId(), command.code, 0.0);
-    if (!RunNextCommand(*device, input, result.emplace())) {
+    const bool isRun = RunNextCommand(*device, input, result.emplace());
+    hasGoneOn |= isRun || result->status == RQ7IO_STATUS_NOT_COMPLETED;
+    device->SetIsAtStep(!hasGoneOn);
+    if (!isRun) {
       result.reset();
       continue;
     }
@@ -231,6 +235,8 @@ bool DeviceInterfaceRQ7IO::ExecuteCalibrationStep(Device& anyDevice,
 bool DeviceInterfaceRQ7IO::RestartCalibrationStep(Device& device,
                                                   std::shared_ptr<CalibrationProcess> process,
                                                   std::shared_ptr<CalibrationStep> step) {
+  const DeviceRQ7IO* const newer = DeviceRQ7IO::IfOpen(device);
+  if (newer && newer->IsAtStep()) return true;
   const auto action = static_cast<uint8_t>(step->GetRestartCode());
   return action != 0 && ControlSequence(device, process.get(), action);
 }

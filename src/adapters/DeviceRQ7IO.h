@@ -62,6 +62,10 @@ class DeviceRQ7IO final : public Device {
   static int32_t OnNotification(const uint8_t* payload, uint32_t length, RQ7IO_DEVICE_HANDLE,
                                 void* context);
 
+  // Whether it has refused to run a calibration's step, and needs no restart to be asked again.
+  bool IsAtStep() const { return mIsAtStep; }
+  void SetIsAtStep(bool is) { mIsAtStep = is; }
+
   // ---- channels
 
   bool HasUserConfigurableChannels() const override { return true; }
@@ -194,6 +198,7 @@ class DeviceRQ7IO final : public Device {
   std::optional<RQ7IOSetOfflineParams> SetOfflineParams(const CollectionParams& params,
                                                         const RunSetup& setup);
 
+  std::atomic<bool> mIsAtStep{false};
   std::atomic<uint32_t> mDefaultChannelMask{0};
   std::atomic<bool> mHasNVM{false};
   std::atomic<uint32_t> mScratchSize{0};  // bytes

@@ -357,15 +357,15 @@ TEST_F(NewerDriver, CalibrationStepsAreBuiltAndRun) {
   firmware->On(0x64, StepResult(5, 42, false));
   EXPECT_TRUE(driver->ExecuteCalibrationStep(*device, process, status));
   EXPECT_THAT(std::pair(status->GetResultValue(), status->GetResultSuccess()), Pair(42, false));
-  firmware->On(0x64, Reply::Error(0));
-  EXPECT_FALSE(driver->ExecuteCalibrationStep(*device, process, status));
-  EXPECT_EQ(status->GetResultValue(), 0);
 
   const auto lastAction = [&] { return firmware->PayloadsOf(0x63).back()[1]; };
   for (const auto& [id, action] : {std::pair{1, 4}, {5, 6}, {4, 0xFF}}) {
     EXPECT_TRUE(driver->RestartCalibrationStep(*device, process, process->GetStep(id)));
     EXPECT_EQ(lastAction(), action);
   }
+  firmware->On(0x64, Reply::Error(0));
+  EXPECT_FALSE(driver->ExecuteCalibrationStep(*device, process, status));
+  EXPECT_EQ(status->GetResultValue(), 0);
 
   firmware->On(0x64, [](const Bytes&) {
     Clock::Advance(5);

@@ -254,6 +254,24 @@ TEST_F(NewerDevices, ACalibrationIsRunAndKept) {
   EXPECT_EQ(At(changed, "calibration.coeffs.1").AsDouble(), -2);
 }
 
+// It hasn't gone on to the next step, and this kind of step has no way back.
+TEST_F(NewerDevices, ACalibrationStepThatTheDeviceRefusesAtFirstIsAskedForAgain) {
+  Make();
+  AddCalibration(*firmware, {6});
+  firmware->On(
+      0x63, [](const Bytes& payload) { return payload[1] == 0xFF ? Reply::Error(0) : Reply{{1}}; });
+  firmware->On(0x64, [refusals = std::make_shared<int>(2)](const Bytes&) {
+    return (*refusals)-- > 0 ? Reply::Error(0x30) : StepResult(6, 42);
+  });
+  Plug();
+  const auto step = ForDevice(R"({"processId": 1, "stepId": 0, "keep": true})");
+  session.Call("start-calibration-process", step);
+  session.Call("start-calibration-step", step);
+  session.WaitFor("devmgr:calibration-step-result",
+                  [](const pp::Var& told) { return At(told, "result.value").AsInt() == 42; });
+  session.Call("stop-calibration-step", step);
+}
+
 // A procedure of two points, each the number that the user enters with what is measured after it.
 // As in a device, every command leads on to the next, and only a restart leads back.
 struct TwoPoints {
