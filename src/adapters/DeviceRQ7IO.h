@@ -184,6 +184,8 @@ class DeviceRQ7IO final : public Device {
   RQ7IOGetOfflineParams GetCachedOfflineParams() const EXCLUDES(mCacheMutex);
 
   void KeepRunSettings();
+  // The device's copy of its run isn't the only one any more, also when it is connected again.
+  void NoteRetrieval();
   // False unless there is an experiment in time-based mode to take the run.
   bool RestoreRunSettings(uint32_t mask, double period, uint32_t samples,
                           const RQ7IOOfflineTrigger& trigger);

@@ -84,7 +84,7 @@ bool DeviceRQ7IO::RetrieveOfflineData(int /*run*/, bool deleteAfter) {
             RetrieveOfflineData(status.channelMask, 0, status.currentSamples, kLongestSilenceMs) &&
             HandRunOver(*this);
   if (ok) {
-    mIsRunRetrieved = true;
+    NoteRetrieval();
   } else if (hasRun && settings) {
     // With those of the run, the next start would log another one in its place.
     DeviceHost::Get()->SetTimeParams(*settings);

@@ -86,7 +86,28 @@ std::optional<std::vector<unsigned char>> ReadCache(const std::shared_ptr<Device
   return cache->GetStorage().NvmData();
 }
 
+// Says that the experiment has a device's run, which is known by its start.
+class RetrievedRun : public ExperimentCache {
+ public:
+  explicit RetrievedRun(const DeviceRQ7IO& device) : mId(MakeId(device)) {}
+
+  static std::string MakeId(const DeviceRQ7IO& device) {
+    return "RetrievedRun:" + device.GetSerialNumber() + "/" +
+           std::to_string(device.GetCachedOfflineStatus().runId) + "/" +
+           std::to_string(device.GetOfflineStartTime());
+  }
+  std::string Id() const override { return mId; }
+
+ private:
+  const std::string mId;
+};
+
 }  // namespace
+
+void DeviceRQ7IO::NoteRetrieval() {
+  mIsRunRetrieved = true;
+  DeviceHost::Get()->SetCache(std::make_shared<RetrievedRun>(*this));
+}
 
 void DeviceRQ7IO::KeepRunSettings() {
   try {
@@ -115,6 +136,8 @@ bool DeviceRQ7IO::ReadNVMScratch() {
     const auto settings = std::make_shared<DeviceNVMStorage>(shared_from_this(), *bytes);
     SetNVMStorage(settings);
     settings->DebugInfo();
+    if (GetNumberOfOfflineRuns() > 0)
+      mIsRunRetrieved = DeviceHost::Get()->GetCache(RetrievedRun::MakeId(*this)) != nullptr;
     return true;
   } catch (const std::exception& error) {
     Log("%s: %s", __func__, error.what());

@@ -67,6 +67,19 @@ TEST_F(OfflineRuns, OnlySettingsThatTheDeviceTakesCostItsRun) {
   }
 }
 
+TEST_F(OfflineRuns, ARunThatTheExperimentHasGivesWayToTheNextAfterANewConnection) {
+  overRun = kRefuses;
+  Plug();
+  for (int run = 0; run < 2; ++run) {
+    Start(Logging(0.5, 10));
+    ComeBackWithRun();
+    EXPECT_NE(Prepare(Logging(0.5, 10)), "");
+    EXPECT_EQ(Retrieve(false), "");
+    ComeBackWithRun();
+    EXPECT_EQ(Prepare(Logging(0.5, 10)), "");
+  }
+}
+
 TEST_F(FiniteRuns, ASetUpThatIsRefusedCostsNothing) {
   LogWhileAway();
   room = 1000;
