@@ -177,7 +177,8 @@ pp::Var PrepareLogging(const InExperiment& in, const qor::TimeGraphParams& confi
   if (in.Controller().PrepareRemoteLogging(config, deviceId)) return pp::Var::kNull;
   std::string error = "Failed to prepare remote logging.";
   const auto device = qor::DeviceManager::Instance()->GetDeviceForId(deviceId);
-  if (device && device->IsOfflineRunInTheWay()) error += kRunInTheWay;
+  if (device && (device->IsReservedForLoggedRun() || device->IsOfflineRunInTheWay()))
+    error += kRunInTheWay;
   return Module_Instance::ErrorVar(error);
 }
 

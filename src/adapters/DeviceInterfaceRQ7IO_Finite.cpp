@@ -41,8 +41,8 @@ std::optional<RQ7IOFiniteParams> RequestFor(const CollectionParams& params, cons
   return request;
 }
 
-// How many samples the device would record; empty when it has no room for the run. What it holds
-// stays.
+// How many samples the device would record: fewer than asked for when it has no room. Empty when it
+// refuses, which it may do with any run while it holds one. What it holds stays.
 std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams request, double period,
                                      double duration) {
   request.checkOnly = true;
@@ -52,7 +52,6 @@ std::optional<uint32_t> CheckRequest(DeviceRQ7IO& device, RQ7IOFiniteParams requ
   }
   device.GetInterface().TraceLog("FINITE: Num %d Period %f duration: %f [%f]", answer.samples.Get(),
                                  period, answer.samples * period, duration);
-  if (answer.samples < request.samples) return std::nullopt;
   return answer.samples;
 }
 
@@ -132,8 +131,12 @@ bool DeviceInterfaceRQ7IO::PrepareFiniteCollection(Device& anyDevice,
   const RunSetup setup = SetUpRun(*device, params);
   auto request = RequestFor(params, setup);
   if (!request) return false;
-  const auto samples = CheckRequest(*device, *request, setup.period, params.duration);
-  if (!samples) return false;
+  const auto check = [&] { return CheckRequest(*device, *request, setup.period, params.duration); };
+  auto samples = check();
+  // The experiment has the run that may be the reason.
+  if (!samples && device->IsFiniteRunRetrieved() && ClearFiniteCollection(*device))
+    samples = check();
+  if (samples.value_or(0) < request->samples) return false;
   if (holdsRun && !ClearFiniteCollection(*device)) {
     TraceLog(
         "*** PrepareFiniteCollection() attempted to clear data off of device, but this failed.");
@@ -248,8 +251,9 @@ bool DeviceInterfaceRQ7IO::CanLog(Device& anyDevice, const CollectionParams& par
   const Finite status = device->GetFiniteCollectionStatus();
   const auto request = RequestFor(params, PlanRun(*device, params));
   if (status == Finite::FINITE_UNSUPPORTED || !request) return false;
-  return status == Finite::FINITE_REMOTE_LOGGING ||
-         CheckRequest(*device, *request, params.delta, params.duration);
+  if (status == Finite::FINITE_REMOTE_LOGGING) return true;
+  const auto samples = CheckRequest(*device, *request, params.delta, params.duration);
+  return samples ? *samples >= request->samples : device->IsFiniteRunRetrieved();
 }
 
 bool DeviceInterfaceRQ7IO::StartFiniteLogging(DeviceRQ7IO& device) {
@@ -290,9 +294,12 @@ bool DeviceInterfaceRQ7IO::RetrieveFiniteRun(DeviceRQ7IO& device, bool deleteAft
   const auto result =
       RetrieveFiniteData(device, {mask, samples, startTime, static_cast<int>(timeoutMs)});
   if (!result) return false;
-  if (!deleteAfter || !result->isWhole || result->total < expected) return true;
+  if (!result->isWhole || result->total < expected) return true;
+  if (!HandRunOver(device)) return false;
+  device.NoteFiniteRetrieval();
+  if (!deleteAfter) return true;
   TraceLog("### Clearing data on device.");
-  return HandRunOver(device) && EraseFiniteRun(device);
+  return EraseFiniteRun(device);
 }
 
 bool DeviceInterfaceRQ7IO::FetchCachedFiniteCollectionParams(DeviceRQ7IO& device) {

@@ -185,6 +185,7 @@ void DeviceRQ7IO::ResetLoggedMeasurementCount() {
 
 void DeviceRQ7IO::EndFiniteCollection() {
   using enum FiniteCollectionStatus;
+  mIsFiniteRunRetrieved = false;
   auto away = FINITE_REMOTE_LOGGING;
   mFiniteCollectionStatus.compare_exchange_strong(away, FINITE_IDLE);
   if (mFiniteCollectionStatus != FINITE_IDLE) UpdateFiniteCollectionStatus(FINITE_IDLE);

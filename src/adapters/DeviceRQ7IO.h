@@ -96,6 +96,9 @@ class DeviceRQ7IO final : public Device {
   void ResetLoggedMeasurementCount() EXCLUDES(mCacheMutex);
   // Makes the status idle, also that of a device which was to be sent away.
   void EndFiniteCollection();
+  // Whether the experiment has the run that the device holds.
+  bool IsFiniteRunRetrieved() const { return mIsFiniteRunRetrieved; }
+  void NoteFiniteRetrieval() { mIsFiniteRunRetrieved = true; }
   bool EndRecording() override EXCLUDES(mCacheMutex);
 
   // ---- for the device's thread, while a fast run is recorded and read
@@ -213,6 +216,7 @@ class DeviceRQ7IO final : public Device {
   std::atomic<bool> mIsRunRetrieved{false};
   std::atomic<bool> mIsRunInTheWay{false};
 
+  std::atomic<bool> mIsFiniteRunRetrieved{false};
   std::atomic<Recording> mRecording{Recording::kGoesOn};
   std::atomic<bool> mHasHandedOver{false};
   std::atomic<Deadline> mSamplesDue{Deadline::At(0)};

@@ -241,8 +241,9 @@ std::optional<uint32_t> DeviceRQ7IO::CountOfflineSamples(const CollectionParams&
   if (params.trigger.enabled && !canTrigger) return std::nullopt;
   const auto count =
       CountSamples(setup.period, params.duration, std::max(params.trigger.prestore, 0));
+  // The device judges that itself, but what it holds mustn't depend on it.
   const auto room = static_cast<uint32_t>(GetMaxNumberOfSamples());  // 0: it doesn't say
-  return room == 0 || count <= room ? count : std::nullopt;
+  return GetNumberOfOfflineRuns() == 0 || room == 0 || count <= room ? count : std::nullopt;
 }
 
 std::optional<RQ7IOSetOfflineParams> DeviceRQ7IO::SetOfflineParams(const CollectionParams& params,

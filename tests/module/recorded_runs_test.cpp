@@ -67,6 +67,12 @@ TEST_F(OfflineRuns, OnlySettingsThatTheDeviceTakesCostItsRun) {
   }
 }
 
+TEST_F(OfflineRuns, ADeviceWithoutARunJudgesItselfWhatItHasRoomFor) {
+  firmware->On(0x70, [](const Bytes& settings) { return Reply{settings}; });
+  Plug();
+  EXPECT_EQ(Prepare(Logging(0.001, 10)), "") << "more than its enabled channels would fill";
+}
+
 TEST_F(OfflineRuns, ARunThatTheExperimentHasGivesWayToTheNextAfterANewConnection) {
   overRun = kRefuses;
   Plug();
@@ -91,6 +97,21 @@ TEST_F(FiniteRuns, ASetUpThatIsRefusedCostsNothing) {
   EXPECT_EQ(samples, 51u);
   EXPECT_EQ(state, kDone);
   EXPECT_EQ(Prepare(Logging(0.1, 1)), "") << "the next run takes its place";
+}
+
+TEST_F(FiniteRuns, ARetrievedOneGivesWayToTheNextOnADeviceThatRefusesAnyWhileItHoldsOne) {
+  LogWhileAway();
+  PlayBack(51);
+  firmware->Intercept([this](const NewerDevice::Command& command) {
+    const bool refuses = command.code == 0x35 && state == kDone;
+    return refuses ? std::optional(Reply::Error(0)) : std::nullopt;
+  });
+  EXPECT_EQ(Prepare(Logging(0.1, 1)),
+            "-32000 Failed to prepare remote logging. A device holds a logged run: retrieve or "
+            "delete it first.");
+  EXPECT_EQ(state, kDone);
+  EXPECT_EQ(Retrieve(false), "");
+  EXPECT_EQ(Prepare(Logging(0.1, 1)), "");
 }
 
 TEST_F(FiniteRuns, NoOtherRunTakesThePlaceOfOneThatWaits) {
