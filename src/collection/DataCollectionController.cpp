@@ -144,8 +144,9 @@ void DataCollectionController::ExperimentRestored() {
     const bool endsTyping =
         mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.HasSensors();
     if (endsTyping) mDataCollection.SetMode(CollectionMode::kTimeBased, true);
-    if (AddMissingSensorColumns(*dataSet) || endsTyping)
-      RecomputeCollectionParams(mDataCollection.GetSensors());
+    const Sensors others = AddMissingSensorColumns(*dataSet);
+    if (!others.empty() || endsTyping)
+      RecomputeCollectionParams(mDataCollection.GetSensors(), others);
   }
   EndLoading();
 }

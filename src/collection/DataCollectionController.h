@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
@@ -130,8 +131,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
                             std::shared_ptr<DataStore> newStore);
   void CheckAutoCalcColumns(std::shared_ptr<TimeStore> timeStore);
   void RemoveDigitalEventsCalcColumns();
-  // Builds the columns of photogate timing anew for these gates. Once there are data the columns
-  // stay and only take the present measures.
+  // Gives the latest data set the columns of photogate timing that the settings ask for, for these
+  // gates. Once gates have measured something, the columns only take the present measures.
   void RefreshDigitalEventsState(const std::vector<std::shared_ptr<SensorStore>>& gates);
   // The latest data set's first column of a sensor with this catalogue id.
   std::shared_ptr<SensorStore> FindSensorStore(const std::string& key) const;
@@ -173,7 +174,11 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void OnSensorUnitChanged(unsigned sensorId, const Conversion* from,
                            const Conversion& to) override;
   // Chooses the mode and the parameters that suit the sensors; during a run, when it has ended.
-  void RecomputeCollectionParams(const std::vector<std::shared_ptr<Sensor>>& sensors);
+  // `changed` are those that have come or gone, if only some have: unless there is a gate among
+  // them, gates go on as they are set.
+  using Sensors = std::vector<std::shared_ptr<Sensor>>;
+  void RecomputeCollectionParams(const Sensors& sensors,
+                                 const std::optional<Sensors>& changed = std::nullopt);
   bool HasCollectedData() const;
   // Whether the run that is going on writes numbers into the column.
   bool IsFilling(uint32_t columnId) const;
@@ -269,8 +274,10 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // In the present mode and with the present sensors.
   bool IsFilledByRun(const StoreCollection& dataSet, const std::shared_ptr<DataStore>& store) const;
   bool AddSensorColumn(StoreCollection& dataSet, const std::shared_ptr<Sensor>& sensor);
-  bool AddMissingSensorColumns(StoreCollection& dataSet);
+  Sensors AddMissingSensorColumns(StoreCollection& dataSet);
   void ReturnToManualColumns(StoreCollection& dataSet);
+  bool IsReadByUser(const std::shared_ptr<DataStore>& store) const;
+  bool HasGateData() const;
   bool MustKeepPhotogateColumns() const;
   void AddAutoCalcColumns(StoreCollection& dataSet, const std::shared_ptr<SensorStore>& sensorStore,
                           const std::shared_ptr<DataStore>& newStore);
@@ -283,6 +290,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   template <class Params>
   bool StoreParams(const Params& params);
   void LeaveModeWithoutItsSensor();
+  bool AwaitsSensor() const;
 
   std::atomic<bool> mInExperiment{false};
   std::atomic<bool> mHasCollected{false};
@@ -300,7 +308,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mIsImportedCsv = false;
   bool mStopAfterSpectrum = false;
-  bool mRecomputeAfterRun = false;
+  std::optional<Sensors> mChangedDuringRun;  // then the settings are chosen anew after it
   bool mPrepareAfterRun = false;
 
   Mutex mLiveValuesMutex;

@@ -21,6 +21,7 @@
 #include "src/devices/GateConstants.h"
 #include "src/experiment/Experiment.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/sensors/CalcColumnInfo.h"
 #include "src/sensors/Sensor.h"
 
@@ -53,15 +54,29 @@ bool IsGate(const std::shared_ptr<SensorStore>& store) {
   return sensor && sensor->GetDataMode() == SensorDataMode::kGate;
 }
 
-// In the order of their channels; those without one last.
+// The number of the sensor's channel, also while the sensor isn't there.
+uint32_t ChannelOf(const StoreCollection& dataSet, const SensorStore& store) {
+  const auto sensor = store.GetSensor();
+  if (const auto channel = sensor ? sensor->GetChannel() : nullptr)
+    return static_cast<uint32_t>(channel->GetChannel());
+  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> record;
+  return qor_udm_sensor_get_info(dataSet.GetDocumentId(), store.GetSensorId(), record.Clear())
+             ? record->channel
+             : std::numeric_limits<uint32_t>::max();
+}
+
+// The gates' columns in the order of their channels. One whose gate isn't there is known by what is
+// computed from it.
 SensorStores GatesOf(const StoreCollection& dataSet) {
-  std::vector<std::pair<int, std::shared_ptr<SensorStore>>> byChannel;
+  std::set<uint32_t> inputs;
+  for (const auto& column : dataSet.GetQPGCalcColumns())
+    for (const uint32_t input : column->GetGroup()->GetParams()->calcDependentGroups)
+      inputs.insert(input);
+  std::vector<std::pair<uint32_t, std::shared_ptr<SensorStore>>> byChannel;
   for (const auto& store : dataSet.GetDataStores<SensorStore>()) {
-    if (!IsGate(store)) continue;
+    if (!IsGate(store) && (store->GetSensor() || !inputs.contains(store->GetGroupId()))) continue;
     Log("***************** PHOTOGATE FOUND!!!");
-    const auto channel = store->GetSensor()->GetChannel();
-    byChannel.emplace_back(channel ? channel->GetChannel() : std::numeric_limits<int>::max(),
-                           store);
+    byChannel.emplace_back(ChannelOf(dataSet, *store), store);
   }
   std::ranges::stable_sort(byChannel, {}, [](const auto& entry) { return entry.first; });
   SensorStores gates;
@@ -104,13 +119,16 @@ class ColumnBuilder {
     return true;
   }
 
-  // A column that the data set has from an earlier time is not made again.
-  void Build(const CalcColumnInfo& info, const CalcStoreConfig& config) {
-    auto store = FindEqual(config);
-    if (!store) store = mDataSet.CreateCalcStore(config);
-    if (!store) return;
-    mBuilt.push_back(store);
-    mStatedUnits[store.get()] = info.units;
+  // A column that the data set has from an earlier time is not made again. Null when it can't be
+  // made.
+  std::shared_ptr<DataStore> Build(const CalcColumnInfo& info, const CalcStoreConfig& config) {
+    if (auto store = Find(info, config)) return store;
+    return Keep(info, mDataSet.CreateCalcStore(config));
+  }
+
+  // The column if the data set has it: then later ones can be computed from it.
+  std::shared_ptr<DataStore> Find(const CalcColumnInfo& info, const CalcStoreConfig& config) {
+    return Keep(info, FindEqual(config));
   }
 
   bool HasBuilt(const std::shared_ptr<DataStore>& store) const {
@@ -118,6 +136,13 @@ class ColumnBuilder {
   }
 
  private:
+  std::shared_ptr<DataStore> Keep(const CalcColumnInfo& info, std::shared_ptr<DataStore> store) {
+    if (!store) return nullptr;
+    mBuilt.push_back(store);
+    mStatedUnits[store.get()] = info.units;
+    return store;
+  }
+
   std::shared_ptr<DataStore> Resolve(const std::string& name) const {
     if (name == "TIME" || name == "c_TIME") return mDataSet.GetTimeStore();
     if (auto store = mFindSensor(name)) return store;
@@ -145,11 +170,18 @@ class ColumnBuilder {
 
   // The client, when it has parsed the formula, may have left only the inputs that this names.
   std::shared_ptr<DataStore> FindEqual(const CalcStoreConfig& config) const {
-    const auto inputs = GroupIdsOf(config.dependencies);
-    const auto isInput = [&](uint32_t id) { return std::ranges::count(inputs, id) > 0; };
+    const std::vector<uint32_t> inputs = GroupIdsOf(config.dependencies);
+    const auto isEqual = [&](const std::vector<uint32_t>& present) {
+      const auto isInput = [&](uint32_t id) { return std::ranges::count(inputs, id) > 0; };
+      const auto isThere = [&](uint32_t id) {
+        return std::ranges::count(present, id) > 0 ||
+               !Contains(config.expression, '"' + std::to_string(id) + '"');
+      };
+      return std::ranges::all_of(present, isInput) && std::ranges::all_of(inputs, isThere);
+    };
     for (const auto& store : mDataSet.GetDataStores<CalcStore>())
       if (store->GetGroup() && SensorMapIdOf(store) == config.id &&
-          std::ranges::all_of(store->GetGroup()->GetParams()->calcDependentGroups, isInput))
+          isEqual(store->GetGroup()->GetParams()->calcDependentGroups))
         return store;
     return nullptr;
   }
@@ -175,11 +207,12 @@ void SetMissingConstants(CalcConstantStore& constants, const CalcStoreConfig& co
   }
 }
 
-// Columns that use a measure, and those derived from them, take its unit of length and keep what
-// follows it, such as "/s".
+// The gates' columns that use a measure, and those derived from them, take its unit of length and
+// keep what follows it, such as "/s".
 void SetUnitOfLength(DataWorld& world, const GateConstant& gate, const std::string& unit) {
   for (const auto& group : world.GetGroups().GetGroups()) {
     const auto params = group->GetParams();
+    if (!IsGateColumn(params->sensorMapId)) continue;
     const std::string& formula = params->calcCustomEquation;
     const size_t per = std::min(params->units.find('/'), params->units.size());
     const bool isDerived = gate.subMode == PhotogateTimingParams::kMotion &&
@@ -256,6 +289,22 @@ void DataCollectionController::AddAutoCalcColumns(StoreCollection& dataSet,
   }
 }
 
+// Whether a formula of the user's is computed from the column, also by way of automatic ones. It
+// would go with it.
+bool DataCollectionController::IsReadByUser(const std::shared_ptr<DataStore>& store) const {
+  const auto dataSet = GetStoreCollection();
+  const auto formulas = dataSet->GetDataStores<CalcStore>();
+  Stores read{store};
+  for (size_t n = 0; n < read.size(); ++n) {
+    for (const auto& formula : formulas) {
+      if (!formula->NeedsColumn(read[n]->GetColumnId())) continue;
+      if (SensorMapIdOf(formula).empty()) return true;
+      if (std::ranges::find(read, formula) == read.end()) read.push_back(formula);
+    }
+  }
+  return false;
+}
+
 // Calculated columns follow. Nothing happens during a run, or once there are times.
 void DataCollectionController::SetTimeUnit(StoreCollection& dataSet, QorUdmTimeUnit unit) {
   const auto times = dataSet.GetTimeStore();
@@ -267,16 +316,81 @@ void DataCollectionController::SetTimeUnit(StoreCollection& dataSet, QorUdmTimeU
 
 // ---- photogates
 
-bool DataCollectionController::MustKeepPhotogateColumns() const {
-  if (HasCollectedData() || mDataCollection.IsRunning()) return true;
-  // Those of an imported document were never collected here.
+namespace {
+
+using Infos = std::vector<std::shared_ptr<CalcColumnInfo>>;
+using ColumnUse =
+    std::function<void(ColumnBuilder&, const CalcColumnInfo& info, CalcStoreConfig& config)>;
+
+// Hands on, one after the other, the columns whose inputs are all there. Each that names a gate
+// takes the next one; a column between two gates takes both.
+ColumnBuilder ForEachGateColumn(StoreCollection& dataSet, const SensorStores& gates,
+                                const Infos& infos, const ColumnUse& use) {
+  size_t nextGate = 0;
+  const auto gate = [&](size_t index) { return gates[std::min(index, gates.size() - 1)]; };
+  ColumnBuilder builder(dataSet, [&](const std::string& name) -> std::shared_ptr<DataStore> {
+    return name == "QPG"     ? gate(nextGate)
+           : name == "QPG_A" ? gate(0)
+           : name == "QPG_B" ? gate(1)
+                             : nullptr;
+  });
+  for (const auto& info : infos) {
+    CalcStoreConfig config;
+    const bool isComplete = builder.Describe(*info, config);
+    nextGate += std::ranges::count(info->dependents, "QPG") > 0;
+    if (!isComplete) continue;
+    config.equationType = info->eqType;
+    config.coefficients = info->coefficients;
+    use(builder, *info, config);
+  }
+  return builder;
+}
+
+// Columns that are still asked for stay, with all that the user has made of them.
+void FitGateColumns(StoreCollection& dataSet, CalcConstantStore& constants,
+                    const SensorStores& gates, const Infos& infos) {
+  const ColumnBuilder present = ForEachGateColumn(
+      dataSet, gates, infos,
+      [](auto& builder, const auto& info, const auto& config) { builder.Find(info, config); });
+  for (const auto& store : dataSet.GetQPGCalcColumns())
+    if (!present.HasBuilt(store)) dataSet.RemoveDataStore(store);
+
+  ForEachGateColumn(dataSet, gates, infos, [&](auto& builder, const auto& info, auto& config) {
+    SetMissingConstants(constants, config);
+    const auto store = builder.Build(info, config);
+    // Angles need another range than lengths.
+    if (store && UnitShownBy(*store) != config.units)
+      store->GetGroup()->SetRange(config.range, false, false);
+  });
+}
+
+}  // namespace
+
+// Also in an imported document. The columns may be empty while they wait for the client to parse
+// their formulas.
+bool DataCollectionController::HasGateData() const {
   const auto dataSet = GetStoreCollection();
-  return dataSet && std::ranges::any_of(dataSet->GetQPGCalcColumns(), GroupHasData);
+  if (!dataSet) return false;
+  std::set<uint32_t> measured;
+  for (const auto& store : dataSet->GetDataStores<SensorStore>())
+    if (GroupHasData(store)) measured.insert(store->GetGroupId());
+  return std::ranges::any_of(dataSet->GetQPGCalcColumns(), [&](const auto& column) {
+    return GroupHasData(column) ||
+           std::ranges::any_of(column->GetGroup()->GetParams()->calcDependentGroups,
+                               [&](uint32_t input) { return measured.contains(input); });
+  });
+}
+
+bool DataCollectionController::MustKeepPhotogateColumns() const {
+  return mDataCollection.IsRunning() || HasGateData();
 }
 
 void DataCollectionController::RemoveDigitalEventsCalcColumns() {
   const auto dataSet = GetStoreCollection();
-  if (dataSet && !MustKeepPhotogateColumns()) dataSet->RemoveQPGCalcColumns();
+  if (!dataSet || MustKeepPhotogateColumns()) return;
+  // A start without the gate leaves its mode, too.
+  const auto isRead = [this](const auto& store) { return IsReadByUser(store); };
+  if (std::ranges::none_of(dataSet->GetQPGCalcColumns(), isRead)) dataSet->RemoveQPGCalcColumns();
 }
 
 void DataCollectionController::RefreshDigitalEventsState(const SensorStores& gates) {
@@ -284,38 +398,17 @@ void DataCollectionController::RefreshDigitalEventsState(const SensorStores& gat
   Log("***** REFRESH DIGITAL EVENTS STATE *****");
   Log("****************************************");
   Log("***: %d photogates found\n", static_cast<int>(gates.size()));
-  RemoveDigitalEventsCalcColumns();
   DataWorld& world = mExperiment.GetDataWorld();
   const auto dataSet = world.GetLatestStoreCollection();
   PhotogateTimingParams params;
-  if (!dataSet || !mDataCollection.GetModeParams(params)) return;
-  if (MustKeepPhotogateColumns()) {
-    UpdateGateMeasures(world, params);
-    FlushUpdateCaches();
-    return;
+  if (!dataSet || !mDataCollection.GetModeParams(params)) return RemoveDigitalEventsCalcColumns();
+  if (!MustKeepPhotogateColumns()) {
+    Infos infos;
+    photogate::GetCalcColumnInfo(static_cast<int>(gates.size()), params, infos);
+    FitGateColumns(*dataSet, world.GetConstants(), gates, infos);
   }
-
-  std::vector<std::shared_ptr<CalcColumnInfo>> infos;
-  if (!photogate::GetCalcColumnInfo(static_cast<int>(gates.size()), params, infos)) return;
-  // Each column that names a gate takes the next one; a column between two gates takes both.
-  size_t nextGate = 0;
-  size_t taken = 0;
-  const auto gate = [&](size_t index) { return gates[std::min(index, gates.size() - 1)]; };
-  ColumnBuilder builder(*dataSet, [&](const std::string& name) {
-    if (name != "QPG" && name != "QPG_A" && name != "QPG_B") return FindSensorStore(name);
-    taken = name == "QPG" ? 1 : 2;
-    return gate(name == "QPG" ? nextGate : name == "QPG_A" ? 0 : 1);
-  });
-  for (const auto& info : infos) {
-    CalcStoreConfig config;
-    const bool isComplete = builder.Describe(*info, config);
-    nextGate += std::exchange(taken, 0);
-    if (!isComplete) continue;
-    config.equationType = info->eqType;
-    config.coefficients = info->coefficients;
-    SetMissingConstants(world.GetConstants(), config);
-    builder.Build(*info, config);
-  }
+  UpdateGateMeasures(world, params);
+  FlushUpdateCaches();
 }
 
 }  // namespace qor

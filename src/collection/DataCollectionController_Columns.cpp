@@ -134,7 +134,8 @@ void DataCollectionController::AddBaseColumn(StoreCollection& dataSet) {
 // There is no sensor: the user types the values, and what only a sensor fills goes.
 void DataCollectionController::ReturnToManualColumns(StoreCollection& dataSet) {
   if (dataSet.HasFrozenColumns() || HasCollectedData()) return;
-  if (!dataSet.GetPixelStores().empty()) return;  // a video has set it up
+  if (!dataSet.GetDataStores<SensorStore>().empty()) return;  // they wait for their sensors
+  if (!dataSet.GetPixelStores().empty()) return;              // a video has set it up
   const BaseColumns base(dataSet);
   const auto sensorColumns = {base.wavelength, base.event, base.time};
   if (std::ranges::any_of(sensorColumns, GroupHasData)) return;
@@ -154,12 +155,13 @@ bool DataCollectionController::AddSensorColumn(StoreCollection& dataSet,
   return true;
 }
 
-// Whether there was a sensor without a column.
-bool DataCollectionController::AddMissingSensorColumns(StoreCollection& dataSet) {
-  bool wasMissing = false;
+// Returns the sensors that had none.
+DataCollectionController::Sensors DataCollectionController::AddMissingSensorColumns(
+    StoreCollection& dataSet) {
+  Sensors missing;
   for (const auto& sensor : mDataCollection.GetSensors())
-    wasMissing |= AddSensorColumn(dataSet, sensor);
-  return wasMissing;
+    if (AddSensorColumn(dataSet, sensor)) missing.push_back(sensor);
+  return missing;
 }
 
 // An imported data set, for one, was never fitted to the mode, and would drop every sample.

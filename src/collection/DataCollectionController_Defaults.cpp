@@ -6,6 +6,8 @@
 #include <span>
 
 #include "src/collection/DataCollectionController.h"
+#include "src/dataworld/SensorStore.h"
+#include "src/dataworld/StoreCollection.h"
 #include "src/devices/Device.h"
 #include "src/host/Logger.h"
 #include "src/sensors/Sensor.h"
@@ -13,7 +15,7 @@
 namespace qor {
 namespace {
 
-using Sensors = std::span<const std::shared_ptr<Sensor>>;
+using SensorSpan = std::span<const std::shared_ptr<Sensor>>;
 
 // Auto ids of the channels of gates that ask for something special.
 constexpr int kProjectileLaunchers[] = {511, 9};
@@ -28,7 +30,7 @@ bool Has(const Sensor& sensor, std::span<const int> autoIds) {
 
 // What the sensors say about the kind of a run.
 struct Survey {
-  explicit Survey(Sensors sensors) {
+  explicit Survey(SensorSpan sensors) {
     for (const auto& sensor : sensors) {
       hasDrops = sensor->GetDataMode() == SensorDataMode::kDrop;
       if (hasDrops) break;
@@ -74,7 +76,7 @@ struct Survey {
 };
 
 // Whether the settings have changed.
-bool ChooseMode(DataCollection& collection, const Survey& survey, bool hasGateData) {
+bool ChooseMode(DataCollection& collection, const Survey& survey, bool keepsGateSettings) {
   const CollectionMode mode = collection.GetMode();
   const bool changes = survey.hasDrops ? mode != CollectionMode::kDropCounting
                                        : survey.isTimedOnDevice || !survey.CanFill(mode);
@@ -83,14 +85,13 @@ bool ChooseMode(DataCollection& collection, const Survey& survey, bool hasGateDa
                        true);
   if (survey.gates == 0 || survey.isTimedOnDevice) return changes;
   collection.SetMode(CollectionMode::kPhotogateTiming, true);
-  // Data that came with a document keep the settings that they were collected with.
-  if (!hasGateData || collection.ParamsOf<PhotogateTimingParams>().subMode == 0)
+  if (!keepsGateSettings || collection.ParamsOf<PhotogateTimingParams>().subMode == 0)
     collection.SetModeParams(survey.GetPhotogateParams(), true);
   return true;
 }
 
 // The quickest sensor sets the pace, unless there is a motion detector: echoes take their time.
-void TakeTypicalTimes(TimeGraphParams& params, Sensors sensors) {
+void TakeTypicalTimes(TimeGraphParams& params, SensorSpan sensors) {
   const auto deltaOf = [](const auto& sensor) { return sensor->GetInfo()->typicalDelta; };
   const auto durationOf = [](const auto& sensor) { return sensor->GetInfo()->typicalDuration; };
   const auto motion = std::ranges::find(sensors, SensorDataMode::kMotion, &Sensor::GetDataMode);
@@ -125,19 +126,38 @@ void DataCollectionController::LeaveModeWithoutItsSensor() {
   RecomputeCollectionParams(sensors);
 }
 
-void DataCollectionController::RecomputeCollectionParams(
-    const std::vector<std::shared_ptr<Sensor>>& sensors) {
+// Whether a column waits for its sensor, which is yet to come or was unplugged.
+bool DataCollectionController::AwaitsSensor() const {
+  const auto dataSet = GetStoreCollection();
+  return dataSet &&
+         std::ranges::any_of(dataSet->GetDataStores<SensorStore>(), [](const auto& store) {
+           const auto sensor = store->GetSensor();
+           return !sensor || !sensor->HasChannel();
+         });
+}
+
+void DataCollectionController::RecomputeCollectionParams(const Sensors& sensors,
+                                                         const std::optional<Sensors>& changed) {
   if (sensors.empty()) return;
   if (mDataCollection.IsRunning()) {
-    mRecomputeAfterRun = true;
+    const Sensors& more = changed ? *changed : sensors;
+    if (!mChangedDuringRun) mChangedDuringRun.emplace();
+    mChangedDuringRun->insert(mChangedDuringRun->end(), more.begin(), more.end());
     return;
   }
   bool hasChanged = false;
   bool isChromatography = false;
   if (!HasCollectedData()) {
-    RemoveDigitalEventsCalcColumns();
     const Survey survey(sensors);
-    hasChanged = ChooseMode(mDataCollection, survey, MustKeepPhotogateColumns());
+    // Data that came with a document keep the settings that they were collected with.
+    const bool keepsGateSettings =
+        HasGateData() || (changed && Survey(*changed).gates == 0 &&
+                          mDataCollection.GetMode() == CollectionMode::kPhotogateTiming);
+    // The gate or drop counter that the experiment was prepared for may still come. A start does
+    // without it.
+    const bool isPrepared =
+        !survey.isTimedOnDevice && !survey.CanFill(mDataCollection.GetMode()) && AwaitsSensor();
+    if (!isPrepared) hasChanged = ChooseMode(mDataCollection, survey, keepsGateSettings);
     isChromatography = survey.hasChromatograph;
   }
   if (TimeGraphParams params; mDataCollection.GetModeParams(params)) {

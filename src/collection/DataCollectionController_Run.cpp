@@ -148,8 +148,8 @@ void DataCollectionController::AfterRun() {
   CanConfigure(true);
   RemoveColumnsLeftEmpty();
   if (std::exchange(mPrepareAfterRun, false)) PrepareForSettings();
-  if (std::exchange(mRecomputeAfterRun, false))
-    RecomputeCollectionParams(mDataCollection.GetSensors());
+  if (const auto changed = std::exchange(mChangedDuringRun, std::nullopt))
+    RecomputeCollectionParams(mDataCollection.GetSensors(), changed);
 }
 
 bool DataCollectionController::KeepValues(uint64_t timestamp,

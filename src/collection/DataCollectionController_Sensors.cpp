@@ -53,6 +53,12 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("OnSensorAdded, %d (sensorId %u)", 1557, sensor->GetId());
   // A removal that happens on the loop overtakes this.
   if (!sensor->HasChannel() || !HasDevices() || !TakesSensors()) return;
+  // The document has chosen other channels of the device meanwhile.
+  if (const auto channel = sensor->GetChannel(); channel && !channel->IsEnabled()) {
+    channel->DetachSensor();
+    channel->SetSensorId(0);
+    return;
+  }
   const bool endsTyping =
       mDataCollection.GetMode() == CollectionMode::kManual && mDataCollection.GetSensors().empty();
   if (endsTyping) mDataCollection.SetMode(CollectionMode::kTimeBased, true);
@@ -63,7 +69,8 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("Existing store for sensor: %s", isNew ? "NO" : "YES");
   if (IsQZ() && IsVoltammetryPotential(*sensor))
     AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeCyclicVoltammetry);
-  if (isNew || endsTyping) RecomputeCollectionParams(mDataCollection.GetSensors());
+  if (isNew || endsTyping)
+    RecomputeCollectionParams(mDataCollection.GetSensors(), isNew ? Sensors{sensor} : Sensors());
 
   // A column that was there takes the sensor, which takes the column's unit and wavelength.
   const auto store = dataSet->CreateSensorStore(sensor);
@@ -179,20 +186,24 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
   if (!hasSensors) EndLocalRun();
   StopIfPending();
 
-  // During a run its last values may be yet to come.
-  if (!mDataCollection.IsRunning()) RemoveColumnsLeftEmpty();
-
-  const auto dataSet = GetStoreCollection();
-  if (!dataSet) return;
-  // A device that comes back into reach finds the user's settings: its other sensors don't count.
-  // It may have let go of this one already.
+  // With a device that has gone. It may have let go of this one already.
   const auto isLeaving = [&](const auto& other) {
     return !(device && device->IsConnected()) &&
            (!other->HasChannel() || other->GetDevice() == device);
   };
+  // During a run its last values may be yet to come. The columns of a device are judged together.
+  if (!mDataCollection.IsRunning() && std::ranges::none_of(mDataCollection.GetSensors(), isLeaving))
+    RemoveColumnsLeftEmpty();
+
+  const auto dataSet = GetStoreCollection();
+  if (!dataSet) return;
+  // Whoever has prepared something for the sensor has made the settings for it, too.
+  const auto store = dataSet->GetSensorStore(*sensor);
+  const bool isAwaited = store && !GroupHasData(store) && IsReadByUser(store);
   if (hasSensors) {
-    if (!std::ranges::all_of(mDataCollection.GetSensors(), isLeaving))
-      RecomputeCollectionParams(mDataCollection.GetSensors());
+    // A device that comes back into reach finds the user's settings: its other sensors don't count.
+    if (!isAwaited && !std::ranges::all_of(mDataCollection.GetSensors(), isLeaving))
+      RecomputeCollectionParams(mDataCollection.GetSensors(), Sensors{sensor});
   } else if (!mExperiment.IsImported() && !IsLoading()) {
     ReturnToManualColumns(*dataSet);
   }
@@ -203,10 +214,10 @@ void DataCollectionController::RemoveColumnsLeftEmpty() {
   const auto dataSet = GetStoreCollection();
   if (!dataSet) return;
   // A device that comes back gets the channels that have columns. So all of them stay for one that
-  // has given a value, or the others would be switched off.
+  // has given a value or that the user computes with, or the others would be switched off.
   if (std::ranges::any_of(left, [&](const auto& sensor) {
         const auto store = dataSet->GetSensorStore(*sensor);
-        return store && GroupHasData(store);
+        return store && (GroupHasData(store) || IsReadByUser(store));
       }))
     return;
   for (const auto& sensor : left) {

@@ -27,22 +27,24 @@ void DataCollectionController::SetCollectionMode(CollectionMode mode) {
   StopIfPending();
 }
 
-// Data that were collected with one sub-mode make no sense in another; only the sizes of moving
-// objects may still change. In a reopened document, and for who comes back from another mode, the
-// columns tell the sub-mode, and all measures may change.
+// What gates have measured with one sub-mode makes no sense in another; only the sizes of moving
+// objects may still change. During a run no other sub-mode can begin. In a reopened document, and
+// for who comes back from another mode, the columns tell the sub-mode, and all measures may change.
 template <class Params>
 bool DataCollectionController::FitsCollectedData(const Params& params) const {
   if constexpr (std::is_same_v<Params, PhotogateTimingParams>) {
+    Params present;
+    const bool isGateMode = mDataCollection.GetModeParams(present);
+    if (isGateMode && present.subMode == Params::kMotion && params.subMode == Params::kMotion)
+      return true;
+    if (!mDataCollection.IsRunning() && !HasGateData()) return true;
+    if (isGateMode && HasCollectedData()) return false;
     const auto dataSet = GetStoreCollection();
     const auto columns = dataSet ? dataSet->GetQPGCalcColumns() : StoreCollection::Stores();
-    const bool hasColumns = std::ranges::any_of(columns, [&](const auto& column) {
+    return std::ranges::any_of(columns, [&](const auto& column) {
       const std::string id = column->GetGroup()->GetParams()->sensorMapId;
       return photogate::SubModeOf(id) == params.subMode;
     });
-    if (!HasCollectedData()) return hasColumns || std::ranges::none_of(columns, GroupHasData);
-    if (mDataCollection.GetMode() != CollectionMode::kPhotogateTiming && hasColumns) return true;
-    return mDataCollection.ParamsOf<Params>().subMode == Params::kMotion &&
-           params.subMode == Params::kMotion;
   }
   return true;
 }
@@ -149,10 +151,9 @@ void DataCollectionController::PrepareForSettings() {
     Precision precision;
     precision.precision = 5;
     if (times && times->GetGroup()) times->GetGroup()->SetPrecision(precision, false, false);
-    dataSet->UpdatePhotogateCoeffs();
     // PrepareStoreCollection leaves the columns of an imported document alone.
-    if (mExperiment.IsImported() && (MustKeepPhotogateColumns() || mDataCollection.HasSensors()))
-      CheckAutoCalcColumns(times);
+    if (mExperiment.IsImported()) CheckAutoCalcColumns(times);
+    dataSet->UpdatePhotogateCoeffs();
   } else if (mode == CollectionMode::kTimeBased) {
     TimeGraphParams params;
     if (times && mDataCollection.GetModeParams(params)) {

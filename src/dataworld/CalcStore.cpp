@@ -295,6 +295,18 @@ bool CalcStore::IsDependentStore(const std::shared_ptr<DataStore>& store) const 
   return store && IsDependentStore(store->GetColumnId());
 }
 
+bool CalcStore::NeedsColumn(uint32_t columnId) const {
+  if (IsDependentStore(columnId)) return true;
+  // Until then only the group knows the inputs.
+  const auto dataSet = GetDataSet();
+  const auto params = GetGroup() ? GetGroup()->GetParams() : nullptr;
+  return dataSet && params && params->calcCustomEqNeedsParsing &&
+         std::ranges::any_of(params->calcDependentGroups, [&](uint32_t groupId) {
+           const auto input = dataSet->World().GetDataGroup(groupId);
+           return input && input->HasColumn(columnId);
+         });
+}
+
 void CalcStore::SetData(double value, uint32_t row) {
   Cells().Write(row, {&value, 1}, false);
 }

@@ -108,6 +108,8 @@ class CalcStore : public DataStoreT<double> {
   // Whether the column's values feed this one.
   bool IsDependentStore(uint32_t columnId) const;
   bool IsDependentStore(const std::shared_ptr<DataStore>& store) const;
+  // The same, or it will do so once the client has parsed the formula. It goes with that column.
+  bool NeedsColumn(uint32_t columnId) const;
 
   void SetData(double value, uint32_t row);
   bool SetData(const std::vector<double>& values, uint32_t firstRow);

@@ -702,27 +702,17 @@ bool StoreCollection::RemoveDataStore(uint32_t columnId) {
 }
 
 void StoreCollection::RemoveDependentCalcColumnsForStore(uint32_t columnId) {
-  // Until the client has parsed a formula, only its group knows the inputs.
-  const auto awaitsFormulaOver = [&](const CalcStore& store) {
-    const auto params = store.GetGroup() ? store.GetGroup()->GetParams() : nullptr;
-    return params && params->calcCustomEqNeedsParsing &&
-           std::ranges::any_of(params->calcDependentGroups, [&](uint32_t groupId) {
-             const auto input = mWorld.GetDataGroup(groupId);
-             return input && input->HasColumn(columnId);
-           });
-  };
   Stores dependents;
   for (const auto& store : GetDataStores<CalcStore>())
-    if (store->IsDependentStore(columnId) || awaitsFormulaOver(*store)) dependents.push_back(store);
+    if (store->NeedsColumn(columnId)) dependents.push_back(store);
   for (const auto& store : dependents) RemoveDataStore(store);
 }
 
 StoreCollection::Stores StoreCollection::GetQPGCalcColumns() const {
   Stores stores;
-  for (const auto& store : GetDataStores<CalcStore>()) {
-    const std::string id = store->GetGroup() ? store->GetGroup()->GetParams()->sensorMapId : "";
-    if (id.starts_with("CC_QPG") || id.starts_with("CC_QPL")) stores.push_back(store);
-  }
+  for (const auto& store : GetDataStores<CalcStore>())
+    if (store->GetGroup() && IsGateColumn(store->GetGroup()->GetParams()->sensorMapId))
+      stores.push_back(store);
   return stores;
 }
 

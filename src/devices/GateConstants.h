@@ -32,6 +32,11 @@ inline constexpr GateConstant kGateConstants[] = {
      "CC_QPL_VELOCITY", 0},
 };
 
+// Whether a column with this sensor map id is one that gates bring.
+inline bool IsGateColumn(std::string_view sensorMapId) {
+  return sensorMapId.starts_with("CC_QPG") || sensorMapId.starts_with("CC_QPL");
+}
+
 inline bool IsGateVelocity(std::string_view sensorMapId) {
   return sensorMapId.starts_with("CC_QPG_VELOCITY");
 }

@@ -242,7 +242,7 @@ int Session::Open(const pp::VarDictionary& params) {
 
 int Session::Import(const std::string& document, const std::string& format) {
   const pp::Var result =
-      Call("import", Json(R"({"path": "saved", "format": $, "content": $})", format, document));
+      Call("import", Json(R"({"path": "saved", "format": $, "content": $, "subset": null})", format, document));
   mExperimentId = At(result, "experimentId").AsInt();
   Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
   Call("experiment-restoring");

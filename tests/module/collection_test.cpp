@@ -54,6 +54,18 @@ class Collection : public Test {
                  Json(R"({"deviceId": $, "channelId": $, "enable": true})", device.id, channel));
     session.WaitFor("sensor-ready");
   }
+  // A plain gate, in place of what the device computes by itself.
+  Session::SimulatedDevice AddGate() {
+    const auto gate = session.AddSimulated("HXL-QPG");
+    session.Forget();
+    for (const int channel : {1, 4}) {
+      session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
+                                                 gate.id, channel, channel == 4));
+      session.WaitFor(channel == 4 ? "sensor-ready" : "sensor-removed");
+      session.Sync();
+    }
+    return gate;
+  }
   pp::Var Settings() { return session.Heard("settings-changed").back(); }
   // Where the last such notification stands among all.
   size_t PositionOf(const std::string& method) {
@@ -176,14 +188,7 @@ TEST_F(Collection, RefusesARunThatCanHaveNoRow) {
 
 TEST_F(Collection, GoesByTimeAgainAfterAGate) {
   for (const bool hasRun : {false, true}) {
-    const auto gate = session.AddSimulated("HXL-QPG");
-    session.Forget();
-    for (const int channel : {1, 4}) {  // that of a timer, and a plain gate's
-      session.Call("enable-device-channel", Json(R"({"deviceId": $, "channelId": $, "enable": $})",
-                                                 gate.id, channel, channel == 4));
-      session.WaitFor(channel == 4 ? "sensor-ready" : "sensor-removed");
-      session.Sync();
-    }
+    const auto gate = AddGate();
     ASSERT_EQ(At(Settings(), "mode").AsString(), "photogate-timing");
     if (hasRun) {
       session.Call("start-measurements");
@@ -204,17 +209,48 @@ TEST_F(Collection, GoesByTimeAgainAfterAGate) {
   }
 }
 
-TEST_F(Collection, KeepsItsModeWhenGateSettingsAreRefused) {
+TEST_F(Collection, TakesGatesIntoAnExperimentWithAnotherRun) {
+  const char* settings =
+      R"({"subMode": "gate", "numEvents": 4, "params": {"flagWidth": 0.2, "units": "m"}})";
   session.AddSimulated("HXL-TMP");
-  session.SetTimes(0.5, 1);
-  session.Collect();
-  session.Call("create-new-dataset");
-  const auto pendulum = Json(R"({"delta": 0.1, "subMode": "pendulum", "numEvents": -1})");
+  session.SetTimes(0.5, 600);
+  session.Call("start-measurements");
+  session.WaitForValues("Temperature", 1);
   EXPECT_EQ(session.ErrorOf("set-collection-params",
-                            Json(R"({"mode": "photogate-timing", "params": $})", pendulum)),
+                            Json(R"({"mode": "photogate-timing", "params": $})", Json(settings))),
             "-32000 Could not set collection parameters.");
+  EXPECT_EQ(At(Settings(), "mode").AsString(), "time-based");
+  session.Stop();
+
+  session.Call("create-new-dataset");
+  AddGate();
+  SetMode("photogate-timing", settings);
+  session.ParseFormulas();
   session.Collect();
-  EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
+  EXPECT_THAT(session.Exported("Set 2:Velocity(m/s)"),
+              ElementsAre(IsNan(), DoubleNear(2, 1e-9), IsNan(), DoubleNear(2, 1e-9)));
+}
+
+TEST_F(Collection, KeepsWhatWasPreparedForAGateWhenItIsStartedWithoutOne) {
+  const auto gate = AddGate();
+  const int velocities = session.Column("Velocity").Get("groupId").AsInt();
+  session.Call("create-user-calc-column",
+               Json(R"({"name": "Mine", "unit": "", "calcEquation": "custom", "calcCustomEq": {
+                        "equStr": $, "parsed": {"expr": {"type": "STRING", "columnGroupId": $}}},
+                        "precision": {"precision": 3, "useSciNotation": false,
+                                      "useSigFigs": false}})",
+                    '"' + std::to_string(velocities) + '"', velocities));
+  const std::string saved = session.Export();
+  session.Close();
+  session.Call("remove-soft2-device", Json(R"({"deviceId": $})", gate.address));
+  session.Import(saved);
+  session.AddSimulated("HXL-TMP");
+  EXPECT_EQ(At(Settings(), "mode").AsString(), "photogate-timing");
+  session.Call("start-measurements");
+  EXPECT_EQ(At(Settings(), "mode").AsString(), "time-based");
+  session.WaitForValues("Temperature", 1);
+  session.Stop();
+  EXPECT_THAT(session.ColumnNames(), IsSupersetOf({"Velocity", "Mine"}));
 }
 
 TEST_F(Collection, TriggersAtTheSameReadingInAnyUnit) {
