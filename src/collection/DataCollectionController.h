@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
 #include <vector>
@@ -310,6 +311,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   bool mStopAfterSpectrum = false;
   std::optional<Sensors> mChangedDuringRun;  // then the settings are chosen anew after it
   bool mPrepareAfterRun = false;
+  std::set<uint32_t> mTimesChosenFor;  // the sensors, unless the client has set the times since
 
   Mutex mLiveValuesMutex;
   // The newest value of each sensor for which work waits on the loop.

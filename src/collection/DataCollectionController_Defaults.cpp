@@ -165,6 +165,8 @@ void DataCollectionController::RecomputeCollectionParams(const Sensors& sensors,
     if (isChromatography) params.units = kQorUdmTimeUnitMinutes;
     FitToLoggingDevices(params);
     mDataCollection.SetModeParams(params, true);
+    mTimesChosenFor.clear();
+    for (const auto& sensor : sensors) mTimesChosenFor.insert(sensor->GetId());
     hasChanged = true;
   }
   if (!hasChanged) return;

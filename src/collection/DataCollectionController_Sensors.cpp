@@ -69,7 +69,9 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
   Log("Existing store for sensor: %s", isNew ? "NO" : "YES");
   if (IsQZ() && IsVoltammetryPotential(*sensor))
     AdjustTimeColumnForInstrumentation(kQorUdmSessionSubtypeCyclicVoltammetry);
-  if (isNew || endsTyping)
+  // Times that were chosen for the others suit it too in the end, whoever comes first.
+  const bool isLate = !mTimesChosenFor.empty() && !mTimesChosenFor.contains(sensor->GetId());
+  if (isNew || endsTyping || isLate)
     RecomputeCollectionParams(mDataCollection.GetSensors(), isNew ? Sensors{sensor} : Sensors());
 
   // A column that was there takes the sensor, which takes the column's unit and wavelength.

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <functional>
@@ -229,6 +230,26 @@ TEST_F(Collection, TakesGatesIntoAnExperimentWithAnotherRun) {
   session.Collect();
   EXPECT_THAT(session.Exported("Set 2:Velocity(m/s)"),
               ElementsAre(IsNan(), DoubleNear(2, 1e-9), IsNan(), DoubleNear(2, 1e-9)));
+}
+
+TEST_F(Collection, ChoosesTimesForAllSensorsInWhateverOrderTheyCome) {
+  std::vector devices = {session.AddSimulated("HXL-MD")};
+  session.SetTimes(0.1, 1);
+  session.Collect();
+  const std::string saved = session.Export();
+  for (const auto& codes : {std::array{"HXL-TMP", "HXL-MD"}, std::array{"HXL-MD", "HXL-TMP"}}) {
+    session.Close();
+    for (const auto& device : devices)
+      session.Call("remove-soft2-device", Json(R"({"deviceId": $})", device.address));
+    devices.clear();
+    for (const char* code : codes) devices.push_back(session.AddSimulated(code, 0));
+    session.Forget();
+    session.Import(saved);
+    for (size_t i = 0; i < codes.size(); ++i) session.WaitFor("sensor-ready");
+    session.Sync();
+    EXPECT_EQ(At(Settings(), "params.delta").AsDouble(), 0.05) << codes[0];
+    EXPECT_EQ(At(Settings(), "params.duration").AsDouble(), 5) << codes[0];
+  }
 }
 
 TEST_F(Collection, KeepsWhatWasPreparedForAGateWhenItIsStartedWithoutOne) {
