@@ -117,10 +117,12 @@ void TakeFromGateColumns(const DataWorld& world, PhotogateTimingParams& params) 
       known = {};
       unit.copy(known.data(), known.size() - 1);
     }
-    // Old documents round coefficients, but not the settings.
+    // Old documents round coefficients, but not the settings. Some have the usual measure in
+    // columns that were made anew, and only in the settings the one that the user has set.
     const double measure = column->calcCoefficients[gate->coefficient];
+    const double usual = PhotogateTimingParams().*gate->measure;
     double& known = params.*gate->measure;
-    if (std::abs(known - measure) > 1e-5 * std::abs(measure)) known = measure;
+    if (measure != usual && std::abs(known - measure) > 1e-5 * std::abs(measure)) known = measure;
   }
 }
 

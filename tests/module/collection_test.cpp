@@ -323,6 +323,23 @@ TEST_F(Collection, ShowsLiveWhatIsCalculatedFromCalculatedColumns) {
   EXPECT_NEAR(live("C"), reading + 3, 1e-9);
 }
 
+TEST_F(Collection, FindsTheMeasureThatSomeFilesHaveOnlyInTheirSettings) {
+  AddGate();
+  SetMode("photogate-timing",
+          R"({"subMode": "gate", "numEvents": 4, "params": {"flagWidth": 0.25, "units": "m"}})");
+  session.ParseFormulas();
+  session.Collect();
+  const std::regex coefficient("(CoefficientArray>)0.25<");
+  const std::string saved = session.Export();
+  ASSERT_TRUE(std::regex_search(saved, coefficient));
+  session.Close();
+  session.Import(std::regex_replace(saved, coefficient, "$010.05<"));
+  const pp::Var started = session.Heard("dw:session-started").back();
+  EXPECT_EQ(At(started, "params.params.flagWidth").AsDouble(), 0.25);
+  session.ParseFormulas();
+  EXPECT_TRUE(Eventually([&] { return std::abs(session.Exported("Velocity")[1] - 2.5) < 1e-9; }));
+}
+
 TEST_F(Collection, ConvertsTimesToAnotherUnit) {
   session.AddSimulated("HXL-TMP");
   session.SetTimes(0.5, 1);
