@@ -590,6 +590,21 @@ TEST_F(Spectrometers, StopOnlyAfterTheirFirstSpectrum) {
   EXPECT_THAT(session.Values("Wavelength"), ElementsAre(495, 505, 506));
 }
 
+TEST_F(Spectrometers, MeasureInAFileThatWasPreparedForThem) {
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  session.WaitFor("sensor-ready");
+  session.Sync();
+  session.Call("start-measurements");
+  session.Call("stop-measurements");
+  driver->hasSpectrum = true;
+  session.WaitFor("collection-ended");
+  EXPECT_THAT(session.Values("Absorbance"), ElementsAre(1, 3, 100));
+  EXPECT_THAT(session.Exported("Wavelength"), ElementsAre(495, 505, 506));
+}
+
 TEST_F(Spectrometers, GiveALateSpectrumToItsOwnRun) {
   session.Call("start-measurements");
   session.Call("stop-measurements");
