@@ -189,9 +189,14 @@ TEST_F(SensorMethods, AnImportGivesAnAttachedSensorItsRecordAndLeavesTheOpenDocu
   const std::string before = session.Export();
 
   session.Import(saved);
-  const pp::Var told = session.Heard("sensor-id-changed").back();
-  EXPECT_TRUE(At(told, "reversed").AsBool());
-  EXPECT_THAT(Numbers(At(told, "calibration.coeffs")), ElementsAre(-1, -2));
+  // Where it happens to keep its id, two other notifications tell the rest.
+  const bool hasNewId = !session.Heard("sensor-id-changed").empty();
+  const auto told = [&](const char* otherwise) {
+    return session.Heard(hasNewId ? "sensor-id-changed" : otherwise).back();
+  };
+  EXPECT_TRUE(At(told("sensor-property-change"), "reversed").AsBool());
+  EXPECT_THAT(Numbers(At(told("sensor-calibration-changed"), "calibration.coeffs")),
+              ElementsAre(-1, -2));
   const auto sensor = port.GetSensor();
   EXPECT_EQ(sensor->GetId(), savedId);
   EXPECT_EQ(sensor->GetUnits(), "lb");
