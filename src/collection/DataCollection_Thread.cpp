@@ -1,6 +1,7 @@
 // The collection thread: its start, its passes and its end.
 
 #include <algorithm>
+#include <iterator>
 
 #include "src/collection/DataCollection.h"
 #include "src/collection/passes/DigitalRuns.h"
@@ -134,10 +135,11 @@ void DataCollection::CollectionThreadFunc() {
   Log("Starting Data Collection: %s, remoteLogging %d", started ? "started" : "failed to start",
       timeParams.remoteLogging);
 
-  SensorList sensors = GetSensors();
-  const auto leftOut = std::ranges::stable_partition(sensors, &Sensor::IsCollecting);
-  const SensorList silent(leftOut.begin(), leftOut.end());
-  sensors.erase(leftOut.begin(), leftOut.end());
+  const SensorList all = GetSensors();
+  SensorList sensors, silent;
+  std::partition_copy(all.begin(), all.end(), std::back_inserter(sensors),
+                      std::back_inserter(silent),
+                      [](const auto& sensor) { return sensor->IsCollecting(); });
   double eventsPeriod = ParamsOf<EventsModeParams>().delta;
   if (IsEventsMode(mMode)) eventsPeriod = EventsRun::SlowestPeriod(eventsPeriod, sensors);
   Run run{TimeBasedRun(timeParams, sensors),
