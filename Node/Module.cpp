@@ -45,16 +45,22 @@ void LogException(const std::string& text) {
     Log(LogLevel::kError, "%s%.900s", begin, line.c_str());
 }
 
+struct Parcel {
+  std::string text;
+  pp::Receipt receipt;
+};
+
 // Runs on the host's thread for each text, in the order of sending. Without an environment the host
 // is going away, and the text with it. These are the plain calls: in a worker that is being ended
 // every call fails, and the C++ wrappers abort the process when they can't even make their error.
-void Deliver(Napi::Env env, Napi::Function callback, std::nullptr_t*, std::string* text) {
-  const std::unique_ptr<std::string> owned(text);
+void Deliver(Napi::Env env, Napi::Function callback, std::nullptr_t*, Parcel* parcel) {
+  const std::unique_ptr<Parcel> owned(parcel);  // the text is taken when the callback has returned
   if (env == nullptr) return;
   napi_value receiver = nullptr;
   napi_value argument = nullptr;
   if (napi_get_undefined(env, &receiver) != napi_ok ||
-      napi_create_string_utf8(env, text->data(), text->size(), &argument) != napi_ok ||
+      napi_create_string_utf8(env, parcel->text.data(), parcel->text.size(), &argument) !=
+          napi_ok ||
       napi_call_function(env, receiver, callback, 1, &argument, nullptr) != napi_ok) {
     LogException(TakeException(env));
   }
@@ -71,8 +77,8 @@ class HostCallback {
   HostCallback& operator=(const HostCallback&) = delete;
 
   // Never waits for JavaScript. After Close() the text is dropped.
-  void Send(std::string text) EXCLUDES(mMutex) {
-    auto owned = std::make_unique<std::string>(std::move(text));
+  void Send(std::string text, const pp::Receipt& receipt) EXCLUDES(mMutex) {
+    auto owned = std::make_unique<Parcel>(Parcel{std::move(text), receipt});
     MutexLock lock(mMutex);
     if (mOpen && mFunction.NonBlockingCall(owned.get()) == napi_ok) owned.release();
   }
@@ -85,7 +91,7 @@ class HostCallback {
   }
 
  private:
-  using Function = Napi::TypedThreadSafeFunction<std::nullptr_t, std::string, Deliver>;
+  using Function = Napi::TypedThreadSafeFunction<std::nullptr_t, Parcel, Deliver>;
 
   Mutex mMutex;
   bool mOpen GUARDED_BY(mMutex) = true;
@@ -109,7 +115,9 @@ class Module : public Napi::Addon<Module> {
     if (info.Length() == 0) throw Napi::TypeError::New(mEnv, "Wrong number of arguments");
     const auto callback = std::make_shared<HostCallback>(mEnv, FunctionArgument(info));
     try {
-      Setup([callback](const pp::Var& message) { callback->Send(NaClJSON::ToJSON(message)); });
+      Setup([callback](const pp::Var& message, const pp::Receipt& receipt) {
+        callback->Send(NaClJSON::ToJSON(message), receipt);
+      });
     } catch (const std::exception& e) {
       throw Napi::Error::New(mEnv, e.what());
     }

@@ -11,7 +11,7 @@
 
 int main() {
   pp::SetConsole(stderr);
-  Module_Instance instance([](const pp::Var& message) {
+  Module_Instance instance([](const pp::Var& message, const pp::Receipt&) {
     std::string text = NaClJSON::ToJSON(message);
     std::replace(text.begin(), text.end(), '\n', ' ');
     text += '\n';

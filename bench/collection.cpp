@@ -132,7 +132,8 @@ class LiveRun {
 
   std::atomic<int> mSensorsReady{0};
   std::atomic<bool> mHasLostSamples{false};
-  Module_Instance mInstance{[this](const pp::Var& message) { Receive(message); }};
+  Module_Instance mInstance{
+      [this](const pp::Var& message, const pp::Receipt&) { Receive(message); }};
   std::shared_ptr<StoreCollection> mDataSet;
   double mStart = 0;
 };

@@ -24,7 +24,8 @@ class Experiment;
 // lowest storey of DataCollectionController.
 //
 // Any thread may report. Rows are queued, and a thread of this class sends them together, about ten
-// times a second; everything else is sent at once, on the calling thread.
+// times a second, but no values before the client has taken the last ones: a slow client gets fewer
+// reports, not later ones. Everything else is sent at once, on the calling thread.
 class ClientReports : public DataWorldDelegate, public RowReporter, public ReplayEngineDelegate {
  public:
   // Rows that were added to a data set.
@@ -37,10 +38,10 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   void UpdateDataForColumn(std::shared_ptr<DataStore> store, int row, unsigned count) override
       EXCLUDES(mRowQueueMutex);
 
-  // Sends what is queued now, on the calling thread.
+  // Sends what is queued now, on the calling thread, however much the client still has to take.
   void FlushRows() EXCLUDES(mFlushMutex, mRowQueueMutex);
 
-  // Rows follow by themselves; only until an import has been taken over they are sent at once.
+  // Rows follow by themselves; only until an import has been taken over they are reported at once.
   // Update caching goes on, or a recalculation would make each sample of a pass a notification.
   void FlushDirtyRows() override;
   void UnitChangedFinishedForColumn(int columnId) override;
@@ -125,8 +126,10 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   bool HasQueuedRows() const REQUIRES(mRowQueueMutex);
   bool AreRowReportsPaused() const EXCLUDES(mRowQueueMutex);
   bool IsRowThreadStopping() const EXCLUDES(mRowQueueMutex);
+  // Like FlushRows, but leaves values in the queue while the client hasn't taken the last ones.
+  void ReportRows() EXCLUDES(mFlushMutex, mRowQueueMutex);
   void SendAddedRows() EXCLUDES(mRowQueueMutex);
-  void SendChangedCells() EXCLUDES(mRowQueueMutex);
+  void SendChangedCells() REQUIRES(mFlushMutex) EXCLUDES(mRowQueueMutex);
   void SendDataSet(const char* method, unsigned dataSetId) const;
 
   ReplayEngine mReplayEngine;
@@ -143,6 +146,7 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   std::vector<AddedRow> mAddedRows GUARDED_BY(mRowQueueMutex);
   std::map<unsigned, ColumnChange> mUpdatedColumns GUARDED_BY(mRowQueueMutex);  // by column id
   Mutex mFlushMutex;  // one flush at a time, so that the newest values arrive last
+  std::weak_ptr<const void> mUntakenValues GUARDED_BY(mFlushMutex);  // there until all are taken
   std::thread mRowThread;
   std::optional<RowReportPause> mImportPause;  // after what it uses when it ends
 

@@ -117,7 +117,7 @@ void ClientReports::UpdatedRowsThreadFunc() {
     }
     lock.Unlock();
     try {
-      FlushRows();
+      ReportRows();
     } catch (const std::exception& error) {
       Log(LogLevel::kError, "Reporting rows: %s", error.what());
     }
@@ -156,6 +156,12 @@ void ClientReports::FlushRows() {
   SendChangedCells();
 }
 
+void ClientReports::ReportRows() {
+  MutexLock flush(mFlushMutex);
+  SendAddedRows();
+  if (mUntakenValues.expired()) SendChangedCells();
+}
+
 bool ClientReports::IsRowThreadStopping() const {
   MutexLock lock(mRowQueueMutex);
   return mStopRowThread;
@@ -190,12 +196,15 @@ void ClientReports::SendChangedCells() {
     MutexLock lock(mRowQueueMutex);
     columns.swap(mUpdatedColumns);
   }
+  pp::Receipt receipt = mUntakenValues.lock();
+  if (!receipt) mUntakenValues = receipt = std::make_shared<char>();
   pp::VarArray reports;
   RowRanges::Runs runs;
   pp::VarArray rows;
   size_t cells = 0;
   const auto send = [&] {
-    if (reports.GetLength() > 0) SendNotification("dw:data-column-values-updated", reports);
+    if (reports.GetLength() > 0)
+      SendNotification("dw:data-column-values-updated", reports, receipt);
     reports = pp::VarArray();
     cells = 0;
   };
@@ -252,7 +261,7 @@ void ClientReports::FlushUpdateCaches() {
 }
 
 void ClientReports::FlushDirtyRows() {
-  if (mLoading && !AreRowReportsPaused()) FlushRows();
+  if (mLoading && !AreRowReportsPaused()) ReportRows();
 }
 
 }  // namespace qor

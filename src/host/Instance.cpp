@@ -9,7 +9,7 @@ namespace {
 
 std::atomic<std::FILE*> sConsole = stdout;
 
-void Ignore(const Var& message) {
+void Ignore(const Var& message, const Receipt&) {
   const std::string text =
       message.is_dictionary() ? VarDictionary(message).DebugString() : message.DebugString();
   WriteToConsole("PostMessage (ignored): \n" + text + "\n");
@@ -25,13 +25,13 @@ void Outlet::Connect(Receiver receiver) {
   mReceiver.swap(next);  // the old receiver goes after the lock, unless a sender still holds it
 }
 
-void Outlet::Send(const Var& message) const {
+void Outlet::Send(const Var& message, const Receipt& receipt) const {
   std::shared_ptr<const Receiver> receiver;
   {
     qor::MutexLock lock(mMutex);
     receiver = mReceiver;
   }
-  if (*receiver) (*receiver)(message);
+  if (*receiver) (*receiver)(message, receipt);
 }
 
 void Instance::LogToConsole(PP_LogLevel, const Var& value) {

@@ -12,18 +12,24 @@
 
 namespace pp {
 
+// Travels with a message until the host has taken it or it is lost, and goes away then. A sender
+// that has more to say than the host may want keeps a std::weak_ptr to it, and looks whether it is
+// there.
+using Receipt = std::shared_ptr<const void>;
+
 // The way out to the host. Any thread may send at any time; the receiver may be exchanged
 // meanwhile, or go away for good. Until there is one, messages are written to standard output.
 class Outlet {
  public:
-  using Receiver = std::function<void(const Var& message)>;
+  // Has taken the message when it returns, unless it keeps the receipt for longer.
+  using Receiver = std::function<void(const Var& message, const Receipt& receipt)>;
 
   Outlet();
   explicit Outlet(Receiver receiver) { Connect(std::move(receiver)); }
   // An empty receiver drops what is sent from now on. A thread that is just sending may still call
   // the old receiver, which lives until it has returned.
   void Connect(Receiver receiver) EXCLUDES(mMutex);
-  void Send(const Var& message) const EXCLUDES(mMutex);
+  void Send(const Var& message, const Receipt& receipt = nullptr) const EXCLUDES(mMutex);
 
  private:
   mutable qor::Mutex mMutex;

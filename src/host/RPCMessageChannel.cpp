@@ -111,8 +111,9 @@ std::shared_ptr<qor::Experiment> RPCMessageServer::FindExperiment(uint32_t id) c
   return mFindExperiment(id);
 }
 
-void RPCMessageClient::SendNotification(const std::string& method, const pp::Var& params) const {
-  mOutlet->Send(RPCRequest(method, params).GetBody());
+void RPCMessageClient::SendNotification(const std::string& method, const pp::Var& params,
+                                        const pp::Receipt& receipt) const {
+  mOutlet->Send(RPCRequest(method, params).GetBody(), receipt);
 }
 
 void RPCMessageClient::SendRequest(const std::string& method, const pp::Var& params,
@@ -162,7 +163,8 @@ void MessageChannelSlot::Set(std::shared_ptr<RPCMessageChannel> channel) {
 // Never destroyed: a device's thread may still send while the process ends.
 MessageChannelSlot& g_messageChannel = *new MessageChannelSlot();
 
-void SendNotification(const std::string& method, const pp::Var& params) {
+void SendNotification(const std::string& method, const pp::Var& params,
+                      const pp::Receipt& receipt) {
   if (const auto channel = g_messageChannel.Get())
-    channel->GetClient().SendNotification(method, params);
+    channel->GetClient().SendNotification(method, params, receipt);
 }

@@ -91,7 +91,8 @@ class RPCMessageClient {
 
   explicit RPCMessageClient(std::shared_ptr<pp::Outlet> outlet) : mOutlet(std::move(outlet)) {}
 
-  void SendNotification(const std::string& method, const pp::Var& params = pp::Var()) const;
+  void SendNotification(const std::string& method, const pp::Var& params = pp::Var(),
+                        const pp::Receipt& receipt = nullptr) const;
 
   // The callback runs on the host's thread when the answer arrives.
   void SendRequest(const std::string& method, const pp::Var& params, Callback callback)
@@ -143,4 +144,5 @@ class MessageChannelSlot {
 extern MessageChannelSlot& g_messageChannel;
 
 // Tells the host something, from any thread; nobody hears it while there is no module instance.
-void SendNotification(const std::string& method, const pp::Var& params = pp::Var());
+void SendNotification(const std::string& method, const pp::Var& params = pp::Var(),
+                      const pp::Receipt& receipt = nullptr);

@@ -174,6 +174,44 @@ TEST(RowReports, SendAThousandEditsOfASecondTenTimes) {
   for (int row = 0; row < 100; ++row) EXPECT_EQ(seen[row], kEdits - 100 + row);
 }
 
+TEST(RowReports, GiveABusyClientFewerValuesNotLaterOnes) {
+  Client client;
+  const Table table(client);
+  table.controller->FlushRows();
+  client.Take();
+  const auto type = [&](int row, int value) {
+    table.Type(table.x, row, value);
+    // Added rows are told at once. With the second ones the thread has passed the values.
+    for (int pass = 0; pass < 2; ++pass) {
+      table.controller->QueueRowAdded(7, pass);
+      EXPECT_FALSE(client.WaitFor("dw:data-set-row-added").is_undefined());
+    }
+  };
+  const auto cells = [](const pp::Var& reports) {
+    const pp::VarDictionary report(pp::VarArray(reports).Get(0));
+    return Text(report.Get("rows")) + Text(report.Get("values"));
+  };
+
+  client.SetBusy(true);
+  type(0, 1);
+  type(0, 2);
+  type(1, 3);
+  const std::vector<pp::Var> untaken = client.Take(kValuesUpdated);
+  ASSERT_THAT(untaken, SizeIs(1));
+  EXPECT_EQ(cells(untaken[0]), "[0][1]");
+  client.SetBusy(false);
+  EXPECT_EQ(cells(client.WaitFor(kValuesUpdated)), "[0,1][2,3]");
+
+  // The last values of a run don't wait, nor does the end of the experiment.
+  client.SetBusy(true);
+  type(2, 4);
+  type(2, 5);
+  table.controller->FlushRows();
+  const std::vector<pp::Var> last = client.Take(kValuesUpdated);
+  ASSERT_THAT(last, SizeIs(2));
+  EXPECT_EQ(cells(last[1]), "[2][5]");
+}
+
 TEST(RowReports, DoNotHoldUpClosing) {
   constexpr int kRounds = 10;
   Client client;

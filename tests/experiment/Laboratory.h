@@ -51,7 +51,8 @@ class Laboratory {
     mLoop.AttachToCurrentThread();
     ExperimentFactory::Init(mLoop);
     g_messageChannel.Set(std::make_shared<RPCMessageChannel>(
-        std::make_shared<pp::Outlet>([this](const pp::Var& message) { Hear(message); }),
+        std::make_shared<pp::Outlet>(
+            [this](const pp::Var& message, const pp::Receipt& receipt) { Hear(message, receipt); }),
         [](uint32_t id) { return ExperimentFactory::Instance()->GetExperiment(id); }));
   }
   ~Laboratory() {
@@ -66,6 +67,13 @@ class Laboratory {
   void RunWork() const {
     mLoop.PostQuit();
     mLoop.Run();
+  }
+
+  // While the client is busy, notifications arrive, but their senders see that none is taken.
+  void SetBusy(bool isBusy) EXCLUDES(mMutex) {
+    MutexLock lock(mMutex);
+    mIsBusy = isBusy;
+    if (!isBusy) mReceipts.clear();
   }
 
   // Takes all notifications, in the order in which they came.
@@ -112,13 +120,14 @@ class Laboratory {
   }
 
  private:
-  void Hear(const pp::Var& message) EXCLUDES(mMutex) {
+  void Hear(const pp::Var& message, const pp::Receipt& receipt) EXCLUDES(mMutex) {
     const pp::VarDictionary notification(message);
     const pp::Var params = notification.Get("params");
     std::function<void(const pp::VarDictionary&)> observer;
     {
       MutexLock lock(mMutex);
       mMessages.push_back({notification.Get("method").AsString(), params});
+      if (mIsBusy) mReceipts.push_back(receipt);
       mArrived.NotifyAll();
       observer = mObserver;
     }
@@ -129,6 +138,8 @@ class Laboratory {
   Mutex mMutex;
   Condition mArrived;
   std::vector<Message> mMessages GUARDED_BY(mMutex);
+  bool mIsBusy GUARDED_BY(mMutex) = false;
+  std::vector<pp::Receipt> mReceipts GUARDED_BY(mMutex);
   std::function<void(const pp::VarDictionary&)> mObserver GUARDED_BY(mMutex);
 };
 

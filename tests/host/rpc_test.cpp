@@ -17,7 +17,7 @@ namespace {
 class Rpc : public testing::Test {
  protected:
   Rpc() {
-    mOutlet->Connect([this](const pp::Var& message) {
+    mOutlet->Connect([this](const pp::Var& message, const pp::Receipt&) {
       std::string text = NaClJSON::ToJSON(message);
       std::erase(text, '\n');
       mSent.push_back(text);

@@ -83,7 +83,7 @@ Session::Session(const Options& options) {
   // NATIVE_MODULES_LOG_LEVEL=6 shows what the module does.
   if (!std::getenv("NATIVE_MODULES_LOG_LEVEL")) Logger::Instance().SetGlobalLevel(LogLevel::kNever);
   USBDeviceList::Instance()->Clear();  // it outlasts the module
-  mInstance.emplace([this](const pp::Var& message) { Receive(message); });
+  mInstance.emplace([this](const pp::Var& message, const pp::Receipt&) { Receive(message); });
   pp::VarArray flags;
   flags.Append(Json(R"({"name": "unused", "description": "", "enabled": false})"));
   for (const std::string& name : options.features)

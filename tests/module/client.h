@@ -108,6 +108,6 @@ class Client {
   std::atomic<int> mLastId = 0;
   int mLastRequest = 0;
   std::vector<std::string> mSent;  // since the last TakeCounts
-  std::optional<Module_Instance> mInstance{std::in_place,
-                                           [this](const pp::Var& message) { Receive(message); }};
+  std::optional<Module_Instance> mInstance{
+      std::in_place, [this](const pp::Var& message, const pp::Receipt&) { Receive(message); }};
 };

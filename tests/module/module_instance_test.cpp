@@ -54,7 +54,8 @@ class Module : public testing::Test {
   LogLines mLog;
   qor::Mutex mMutex;
   std::vector<std::string> mSent GUARDED_BY(mMutex);
-  Module_Instance mInstance{[this](const pp::Var& message) { Collect(message); }};
+  Module_Instance mInstance{
+      [this](const pp::Var& message, const pp::Receipt&) { Collect(message); }};
 };
 
 constexpr char kInit[] = R"({"sensorMap": {}, "appInfo": {}, "featureFlags": {"feature":
@@ -184,7 +185,7 @@ TEST(ModuleStress, StopsWhileOthersSend) {
     // What a message reaches after the instance is gone: it must live until the last sender left.
     const auto received = std::make_shared<std::atomic<int>>(0);
     {
-      Module_Instance instance([received](const pp::Var& message) {
+      Module_Instance instance([received](const pp::Var& message, const pp::Receipt&) {
         if (!NaClJSON::ToJSON(message).empty()) ++*received;
         received->notify_all();
       });

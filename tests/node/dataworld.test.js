@@ -68,6 +68,21 @@ test('takes typed values and computes with them', async () => {
   await cells(double.id, [25, 6, 8]);
 });
 
+test('reports no further values to a callback that is busy', async () => {
+  const mass = await addGroup('Mass');
+  // All this time nothing can be delivered.
+  const pause = new Int32Array(new SharedArrayBuffer(4));
+  for (let value = 0; value < 10; ++value) {
+    call('update-column-values', { id: mass.id, values: [[0, value]] });
+    Atomics.wait(pause, 0, 0, 100);
+  }
+  let reports = 0;
+  for (let last; last !== 9; ++reports)
+    for (const { columnId, values } of await host.notification('dw:data-column-values-updated'))
+      if (columnId === mass.id) last = values.at(-1);
+  assert.ok(reports <= 3, `${reports} reports`);
+});
+
 test('exports results that fit the values', async () => {
   const mass = await addGroup('Mass');
   await addGroup('Twice', twice(mass));
