@@ -238,6 +238,8 @@ void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<Ca
   if (!equation || equation->IsEmpty() || !mDataSet->HasStore(store->GetColumnId())) return;
   const bool isCircular = isInCycle || ReadsItself(*store);
   const bool isWhole = isCircular || equation->ReadsDataSets();
+  // Rows of its own have moved: the client has other values there, also where none comes to differ.
+  CalcCellChanges moved = changes;
   if (!isWhole) AddReachedRows(changes, *store);
   CalcCellChanges computed = changes;
   if (!isWhole) {
@@ -257,6 +259,8 @@ void CalcChangeSet::UpdateColumn(StoreChanges& changes, const std::shared_ptr<Ca
   Trace("CalcChangeSet::Update(): CC %u compute took %.1f ms.", store->GetColumnId(),
         stopwatch.Milliseconds());
 
+  moved.LimitToRows(store->GetCount());
+  computed << moved;
   // Rows may have been added around empty cells; what follows this column hears of them.
   changes << computed;
   const DataWorld& world = mDataSet->World();

@@ -52,6 +52,13 @@ bool HasValues(const std::shared_ptr<Evaluation::ColumnValues>& values) {
   return false;
 }
 
+// One value for each row; a single one stands for all of them.
+std::vector<double> Spread(const Evaluation::ColumnValues& values, size_t rowCount) {
+  std::vector<double> result(rowCount, values[0]);
+  if (values.size() > 1) values.Read(0, result);
+  return result;
+}
+
 // The results that the column holds already, for functions that go on from them. A struck result is
 // still one.
 class OwnResults final : public Evaluation::ColumnValues {
@@ -471,7 +478,15 @@ bool CalcStore::ComputeRun(const ExpressionPackage& package, CalcCellChanges& ch
   const auto values = package.Compute(changes, std::make_shared<OwnResults>(*this));
   if (!HasValues(values)) return false;
   changes.LimitToRows(LengthOf(package, dataSet.GetRowCount()));
-  WriteValues(*values, changes);
+  const auto& blocks = changes.GetBlocks();
+  if (package.GetRowReach().all && blocks.size() == 1 && blocks[0].first == 0) {
+    // Every new row of a run brings all the rows before it along, of which few may differ.
+    const std::vector<double> column = Spread(*values, changes.GetRowCount());
+    changes.Clear();
+    ReplaceValues(column, changes);
+  } else {
+    WriteValues(*values, changes);
+  }
   return true;
 }
 
@@ -485,8 +500,7 @@ bool CalcStore::ComputeOverDataSets(const ExpressionPackage& package, CalcCellCh
   rows.AddBlock(0, std::max(rowCount, 1U) - 1);
   const auto result = package.Compute(rows, nullptr);
   if (!HasValues(result)) return false;
-  std::vector<double> values(rows.GetRowCount(), (*result)[0]);
-  if (result->size() > 1) result->Read(0, values);
+  std::vector<double> values = Spread(*result, rows.GetRowCount());
 
   const bool isList = package.ReturnsDatasetIds();
   while (!values.empty() && (isList ? !(values.back() > 0) : std::isnan(values.back())))
@@ -540,12 +554,14 @@ void CalcStore::ReplaceNames(std::span<const double> dataSetIds, CalcCellChanges
 void CalcStore::ReplaceValues(std::span<const double> values, CalcCellChanges& changes) {
   std::vector<double> old(std::min<size_t>(values.size(), GetCount()));
   ReadValues(0, old, false);
-  CalcCellChanges different;
-  for (size_t row = 0; row < values.size(); ++row)
-    if (row >= old.size() || !IsSame(old[row], values[row])) different.AddBlock(row, row);
-  for (const auto& [first, last] : different.GetBlocks())
-    Cells().Write(static_cast<uint32_t>(first), values.subspan(first, last - first + 1), true);
-  changes << different;
+  const auto isSame = [&](size_t row) { return row < old.size() && IsSame(old[row], values[row]); };
+  size_t first = 0;
+  size_t end = values.size();
+  while (first < end && isSame(first)) ++first;
+  while (first < end && isSame(end - 1)) --end;
+  if (first == end) return;
+  Cells().Write(static_cast<uint32_t>(first), values.subspan(first, end - first), true);
+  changes.AddBlock(first, end - 1);
 }
 
 void CalcStore::CutTo(uint32_t length, CalcCellChanges& changes, StoreCollection& dataSet) {

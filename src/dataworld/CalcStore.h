@@ -162,7 +162,7 @@ class CalcStore : public DataStoreT<double> {
                            StoreCollection& dataSet);
   bool ComputeCenterOfMass(const CalcStoreEq& equation, const CalcCellChanges& changes,
                            const StoreCollection& dataSet);
-  // These two add the rows that come to differ to `changes`.
+  // These two add the rows that come to differ to `changes`, the second with those between them.
   void ReplaceNames(std::span<const double> dataSetIds, CalcCellChanges& changes);
   void ReplaceValues(std::span<const double> values, CalcCellChanges& changes);
   void CutTo(uint32_t length, CalcCellChanges& changes, StoreCollection& dataSet);

@@ -38,6 +38,21 @@ TEST_F(ModelFollow, EditsWithinTwentyMillisecondsAreOneRecomputation) {
   EXPECT_THAT(Values(more), ElementsAre(3, 41, 7, 81, 11));
 }
 
+TEST_F(ModelFollow, OfAWholeColumnOnlyWhatDiffersIsReported) {
+  const auto x = AddColumn("X", {3, 1, 2, 4});
+  const auto above = AddFormula("A", Group(x) << "-" << Expression(Call("min", {Group(x)})));
+  RunLoop();
+  recorder->Take();
+
+  dataSet->UpdateStoreCell(static_cast<int>(x->GetColumnId()), 2, 7.0, false);
+  RunLoop();
+  EXPECT_THAT(recorder->Take(), ElementsAre(Rows(x, "2+1"), Rows(above, "2+1"), "flush"));
+  dataSet->UpdateStoreCell(static_cast<int>(x->GetColumnId()), 1, 2.0, false);
+  RunLoop();
+  EXPECT_THAT(recorder->Take(), ElementsAre(Rows(x, "1+1"), Rows(above, "0+4"), "flush"));
+  EXPECT_THAT(Values(above), ElementsAre(1, 0, 5, 2));
+}
+
 TEST_F(ModelFollow, ColumnsAreComputedAfterThoseThatFeedThem) {
   const auto x = AddColumn("X", {1, 2});
   const auto later = AddFormula("L", Expression() << 0.0);

@@ -61,6 +61,18 @@ TEST_F(Intake, OneRowForOneTime) {
   EXPECT_THAT(Values(stores[1]), ElementsAre(IsNan(), 21, 31));
 }
 
+TEST_F(Intake, ResultsThatMoveWithTheirRowsAreReported) {
+  const auto x = dataSet->GetSensorStore(*sensors[0]);
+  const auto above = AddFormula("A", Group(x) << "-" << Expression(Call("min", {Group(x)})));
+  for (const int seconds : {1, 3, 4}) dataSet->AddSensorTimedData(sensors[0], At(seconds, seconds));
+  RunLoop();
+  recorder->Take();
+  dataSet->AddSensorTimedData(sensors[0], At(2, 2));  // late
+  RunLoop();
+  EXPECT_THAT(recorder->Take(), testing::Contains(Rows(above, "1+3")));
+  EXPECT_THAT(Values(above), ElementsAre(0, 1, 2, 3));
+}
+
 TEST_F(Intake, MeasurementsFillRowsThatWereTypedAhead) {
   const auto typed = AddColumn("Typed", {1, 2, 3});
   const auto sum = AddFormula("Sum", Group(typed) << "+" << Group(stores[0]));
