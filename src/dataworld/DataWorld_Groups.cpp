@@ -81,9 +81,9 @@ uint32_t DataWorld::CreateCalcColumnGroup(const DataGroupParams& params, uint32_
   if (!groupId) return 0;
 
   for (const auto& dataSet : GetStoreCollections()) {
-    dataSet->FixCalcStoreDependencies();
     const auto store = dataSet->GetDataStoreByGroupId(groupId);
     if (!store) continue;
+    dataSet->FixCalcStoreDependencies(store);
     UpdateDataForColumn(store, 0, dataSet->GetRowCount());
     dataSet->CheckCalcColumns(store->GetColumnId(), 0, dataSet->GetRowCount(), true);
   }

@@ -281,8 +281,9 @@ void StoreCollection::BindCopy(const StoreCollection& source, const CalcStore& o
     for (const uint32_t groupId : groups) copy.PushDependentGroupId(groupId);
 }
 
-void StoreCollection::FixCalcStoreDependencies() {
+void StoreCollection::FixCalcStoreDependencies(const std::shared_ptr<DataStore>& only) {
   for (const auto& store : GetDataStores<CalcStore>()) {
+    if (only && store != only) continue;
     int position = 0;
     for (const uint32_t groupId : store->TakeDependentGroupIds()) {
       if (const auto dependency = GetDataStoreByGroupId(groupId)) {

@@ -201,8 +201,8 @@ class StoreCollection : public DataStoreDelegate,
   std::shared_ptr<DataStore> CloneStore(std::shared_ptr<DataStore> store,
                                         std::shared_ptr<DataStore> sibling);
 
-  // Binds calculated columns that were copied before the columns that they need.
-  void FixCalcStoreDependencies();
+  // Binds calculated columns that were copied before the columns that they need: one, or all.
+  void FixCalcStoreDependencies(const std::shared_ptr<DataStore>& only = nullptr);
 
   // ---- reading
 

@@ -53,7 +53,7 @@ void AddMissingFormulas(StoreCollection& dataSet) {
   while (const auto formula = FindMissingFormula(dataSet)) {
     const auto copy = dataSet.CloneStore(formula, nullptr);
     if (!copy) return;
-    dataSet.FixCalcStoreDependencies();
+    dataSet.FixCalcStoreDependencies(copy);
     dataSet.World().UpdateDataForColumn(copy, 0, dataSet.GetRowCount());
     dataSet.CheckCalcColumns(copy->GetColumnId(), 0, dataSet.GetRowCount(), true);
   }

@@ -68,6 +68,19 @@ test('takes typed values and computes with them', async () => {
   await cells(double.id, [25, 6, 8]);
 });
 
+test('tells nothing of other formulas when one is added', async () => {
+  const mass = await addGroup('Mass');
+  await result('update-column-values', { id: mass.id, values: [[0, 4]] });
+  const double = await addGroup('Twice', twice(mass));
+  await cells(double.id, [8]);
+  host.received = [];
+  await addGroup('Again', twice(mass));
+  const updated = host.received.map((text) => JSON.parse(text))
+    .filter(({ method }) => method === 'dw:data-column-updated').map(({ params }) => params.id);
+  assert.ok(updated.length > 0);
+  assert.ok(!updated.includes(double.id));
+});
+
 test('reports no further values to a callback that is busy', async () => {
   const mass = await addGroup('Mass');
   // All this time nothing can be delivered.
