@@ -211,6 +211,7 @@ bool DeviceInterfaceRQ7IO::FetchFiniteRunIfComplete(DeviceRQ7IO& device) {
   device.CacheFiniteStatus(status);
   const uint32_t kept = status.preTriggerCount + status.measurements;
   if (kept > 0 || device.HasEndedRecording()) device.LimitRun(kept);
+  device.ExpectSamples(KBW_RQ7IO_TIMEOUT_MS_DEFAULT / 1000.0);  // a lost command takes that long
   const RQ7IORetrieval all;
   if (!device.Ask(RQ7IO_CMD_ID_START_FINITE_COLLECTION_RETRIEVAL, BytesOf(all))) return false;
   device.UpdateFiniteCollectionStatus(Finite::FINITE_RETRIEVING);

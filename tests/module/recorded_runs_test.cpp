@@ -286,6 +286,26 @@ TEST_F(FiniteRuns, StoppedEarlyGiveWhatTheDeviceHasKept) {
   }
 }
 
+TEST_F(FiniteRuns, StoppedEarlyOutlastALostMessage) {
+  runsTo = kCollecting;
+  Plug();
+  firmware->On(0x19, [this](const Bytes&) {
+    samples = 400;
+    state = kDone;
+    return Reply{};
+  });
+  firmware->Intercept([isLost = std::make_shared<std::atomic<bool>>()](const auto& command) {
+    const bool loses = command.code == 0x39 && !isLost->exchange(true);
+    return loses ? std::optional(Reply::Silence()) : std::nullopt;
+  });
+  session.SetTimes(0.001, 1);
+  session.Call("start-measurements");
+  Clock::Hurry(20);
+  session.Stop();
+  Clock::Hurry(1);
+  EXPECT_EQ(session.Values("Pull"), Ramp(400, 2, 2));
+}
+
 TEST_F(FiniteRuns, OutlastALostConnection) {
   runsTo = kCollecting;
   Plug();
