@@ -209,14 +209,20 @@ void GMBLTRBBlobSource::LearnFrom(const CommandResponse& response) {
     mLastStatus.errorCommand = response.command;
     mLastStatus.status = mLastStatus.errorCode = response.payload.empty() ? 0 : response.payload[0];
     RQ7IO_TRACE(7, "Error reported over the wire is 0x%x", mLastStatus.errorCode);
-  } else if (mPeriodAskedFor && (response.command == RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD ||
-                                 response.command == RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD)) {
+  }
+  if (mPeriodAskedFor && (response.command == RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD ||
+                          response.command == RQ7IO_CMD_ID_GET_MEASUREMENT_PERIOD)) {
     LearnPeriodFrom(response);
   }
 }
 
 void GMBLTRBBlobSource::LearnPeriodFrom(const CommandResponse& response) {
-  const bool isWhole = response.payload.size() >= sizeof(RQ7IOPeriod);
+  const int asked = mPeriodAskedFor->channel;
+  // A device that refuses a period keeps its own. Where nobody knows that, the one that it should
+  // have taken is the likeliest.
+  if (response.isError && (asked == RQ7IOPeriod().channel || GetMeasurementPeriod(asked) > 0))
+    return;
+  const bool isWhole = !response.isError && response.payload.size() >= sizeof(RQ7IOPeriod);
   RQ7IOPeriod period = isWhole ? RecordFrom<RQ7IOPeriod>(response.payload) : *mPeriodAskedFor;
   constexpr uint64_t kLongest = std::numeric_limits<int64_t>::max();
   const auto ticks = static_cast<int64_t>(std::min(period.microseconds.Get(), kLongest));

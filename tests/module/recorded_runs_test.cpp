@@ -114,6 +114,15 @@ TEST_F(FiniteRuns, ARetrievedOneGivesWayToTheNextOnADeviceThatRefusesAnyWhileItH
   EXPECT_EQ(Prepare(Logging(0.1, 1)), "");
 }
 
+// It neither tells its period nor takes one while it holds a run, and sends no times.
+TEST_F(FiniteRuns, KeepTheExperimentsPeriodWhereTheDeviceSaysNothingOfIt) {
+  LogWhileAway();
+  for (const uint8_t code : Hex("1b 1c")) firmware->On(code, Reply::Error(0));
+  session.SetTimes(0.1, 4.95);
+  EXPECT_EQ(Retrieve(true), "");
+  ExpectRun(51, -1, 0.1);
+}
+
 TEST_F(FiniteRuns, NoOtherRunTakesThePlaceOfOneThatWaits) {
   Plug();
   ASSERT_EQ(Prepare(Logging(0.1, 3.95)), "");
