@@ -170,8 +170,12 @@ BlobCounting::Verdict BlobCounting::Check(const Blob& blob, bool beginsRun) {
   const bool countsAll = mAll.IsProven(true);
   const bool countsMeasurements = measures && mMeasurements.IsProven(sort != mMeasurements.sort);
   if ((countsAll || countsMeasurements) && std::ranges::equal(packet, mLastPacket)) {
-    return Verdict::kRepeated;
+    if (!std::exchange(mCameTwice, true)) return Verdict::kRepeated;
+    // It comes again and again, so it isn't counted after all, and one that counts was passed over.
+    mAll = mMeasurements = {};
+    return Verdict::kGap;
   }
+  mCameTwice = false;
   mLastPacket.assign(packet.begin(), packet.end());
 
   using enum Count::Step;

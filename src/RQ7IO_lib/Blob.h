@@ -133,6 +133,7 @@ class BlobCounting {
 
   Count mAll, mMeasurements;
   std::vector<uint8_t> mLastPacket;
+  bool mCameTwice = false;  // the last one
 };
 
 // What a measurement packet has to tell beyond its channels.

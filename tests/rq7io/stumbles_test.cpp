@@ -161,6 +161,19 @@ TEST(HarmedMeasurements, AreMissedFromTheFirstOnWhenAnswersShareTheirCount) {
   }
 }
 
+// What has risen with each packet of a slow run may be a clock.
+TEST(HarmedMeasurements, AreNotPassedOverAgainAndAgain) {
+  Measuring source;
+  const auto receive = [&](uint8_t number) {
+    source.Receive(Counted(NewerDevice::Integers(0, {7})[0], number));
+  };
+  for (uint8_t second = 0; second < 20; ++second) receive(second);
+  source.Drain();
+  for (int i = 0; i < 4; ++i) receive(20);
+  EXPECT_EQ(source.Drain(), "7@20 7@21 7@22 ");
+  EXPECT_TRUE(source.TakeError()) << "one was taken for a repetition";
+}
+
 TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
   Measuring source;
   for (uint8_t counter = 100; counter > 80; --counter) {
