@@ -6,6 +6,7 @@
 #include "src/adapters/RQ7IOChannel.h"
 #include "src/host/FeatureFlags.h"
 #include "src/host/Logger.h"
+#include "src/platform/Numbers.h"
 #include "src/sensors/Sensor.h"
 
 namespace qor {
@@ -84,10 +85,17 @@ bool DeviceInterfaceRQ7IO::PrepareCollection(Device& anyDevice) {
   return true;
 }
 
-// A device that is busy answers this question with an error.
+// A device that is busy answers the question for its status with an error. Or it tells its status
+// all the same, but takes no settings meanwhile, and says why.
 bool DeviceInterfaceRQ7IO::IsAnswering(Device& anyDevice) {
   DeviceRQ7IO* const device = DeviceRQ7IO::IfOpen(anyDevice);
-  return device && device->Ask(RQ7IO_CMD_ID_GET_STATUS);
+  if (!device || !device->Ask(RQ7IO_CMD_ID_GET_STATUS)) return false;
+  const double microseconds = device->GetCollectionParams().delta * 1e6 + 0.5;
+  const RQ7IOPeriod period{.microseconds = SaturateCast<uint64_t>(microseconds)};
+  uint8_t reason = 0;
+  return device->Ask(RQ7IO_CMD_ID_SET_MEASUREMENT_PERIOD, RQ7IO_wire::BytesOf(period),
+                     RQ7IO_wire::BytesOf(reason)) ||
+         reason != RQ7IO_STATUS_BUSY;
 }
 
 bool DeviceInterfaceRQ7IO::StartCollection(Device& anyDevice) {

@@ -285,6 +285,9 @@ TEST_F(NewerDriver, ARefusalIsToldFromSilenceAndFromADeviceThatIsBusy) {
   firmware->On(0x1B, Reply::Error(0));
   EXPECT_FALSE(device->PrepareInterfaceForCollection());
   EXPECT_TRUE(driver->IsAnswering(*device));
+  firmware->On(0x1B, Reply::Error(0x30));
+  EXPECT_FALSE(driver->IsAnswering(*device)) << "it may tell its status while it is at work";
+  firmware->On(0x1B, Reply::Error(0));
   firmware->On(0x10, Reply::Error(0x30));
   EXPECT_FALSE(driver->IsAnswering(*device));
   firmware->On(0x10, Reply::Silence());
