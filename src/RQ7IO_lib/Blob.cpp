@@ -132,20 +132,23 @@ std::optional<Blob> BlobAssembler::Search(std::span<const uint8_t>& input) {
 }
 
 bool BlobCounting::Count::IsNext(uint8_t number) const {
-  return step != 0 && number == static_cast<uint8_t>(last + step);
+  const int steps = step * static_cast<int8_t>(number - last);
+  return steps > 0 && steps <= 1 + between;
 }
 
-bool BlobCounting::Count::IsProven(bool changesSort) const {
-  constexpr int kFitting = 8, kChanges = 2;
-  return fitting >= kFitting && (!changesSort || changes >= kChanges);
+bool BlobCounting::Count::IsProven(uint32_t newSort) const {
+  constexpr int kFitting = 8;
+  return fitting >= kFitting && ((sort ^ newSort) & ~changedTwice) == 0;
 }
 
 BlobCounting::Count::Step BlobCounting::Count::Take(uint8_t number, uint32_t newSort, bool isProven,
                                                     bool beginsRun) {
   if (IsNext(number)) {
     ++fitting;
-    changes += newSort != sort;
+    changedTwice |= changedOnce & (sort ^ newSort);
+    changedOnce |= sort ^ newSort;
     wraps |= (number < last) == (step > 0);
+    between = 0;
     last = number;
     sort = newSort;
     return Step::kNext;
@@ -167,8 +170,8 @@ BlobCounting::Verdict BlobCounting::Check(const Blob& blob, bool beginsRun) {
   const uint32_t sort =
       measures && packet.size() > 7 ? packet[4] << 16 | packet[6] << 8 | packet[7] : 0;
 
-  const bool countsAll = mAll.IsProven(true);
-  const bool countsMeasurements = measures && mMeasurements.IsProven(sort != mMeasurements.sort);
+  const bool countsAll = mAll.IsProven(!mAll.sort);
+  const bool countsMeasurements = measures && mMeasurements.IsProven(sort);
   if ((countsAll || countsMeasurements) && std::ranges::equal(packet, mLastPacket)) {
     if (!std::exchange(mCameTwice, true)) return Verdict::kRepeated;
     // It comes again and again, so it isn't counted after all, and one that counts was passed over.
@@ -178,17 +181,16 @@ BlobCounting::Verdict BlobCounting::Check(const Blob& blob, bool beginsRun) {
   mCameTwice = false;
   mLastPacket.assign(packet.begin(), packet.end());
 
-  using enum Count::Step;
-  const auto take = [&](Count& count, uint32_t newSort, bool isProven) {
+  if (blob.GetType() == Blob::kNotification) {
     // It is anybody's guess what notifications are counted with, if with anything.
-    const bool isApart = blob.GetType() == Blob::kNotification && !count.IsNext(number);
-    return isApart ? kUnclear : count.Take(number, newSort, isProven, beginsRun);
-  };
-  const bool answers = !measures && blob.GetType() != Blob::kNotification;
-  const auto ofAll = take(mAll, answers, countsAll);
+    ++mAll.between;
+    ++mMeasurements.between;
+    return Verdict::kFits;
+  }
+  using enum Count::Step;
+  const auto ofAll = mAll.Take(number, !measures, countsAll, beginsRun);
   const auto ofMeasurements =
-      answers ? kUnclear
-              : take(mMeasurements, measures ? sort : mMeasurements.sort, countsMeasurements);
+      measures ? mMeasurements.Take(number, sort, countsMeasurements, beginsRun) : kUnclear;
   if (ofAll == kNext || ofMeasurements == kNext) return Verdict::kFits;
   return ofAll == kTooFar || ofMeasurements == kTooFar ? Verdict::kGap : Verdict::kFits;
 }

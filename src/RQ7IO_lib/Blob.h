@@ -115,20 +115,21 @@ class BlobCounting {
 
  private:
   // The numbers of packets that may share a count. Where packets of two sorts meet, it isn't proven
-  // by what either does alone.
+  // by what either does alone, nor by sorts that differ in something else.
   struct Count {
     enum class Step { kNext, kTooFar, kUnclear };
 
     bool IsNext(uint8_t number) const;
-    bool IsProven(bool changesSort) const;
+    bool IsProven(uint32_t newSort) const;
     Step Take(uint8_t number, uint32_t newSort, bool isProven, bool beginsRun);
 
     uint8_t last = 0;
     uint32_t sort = 0;
-    int step = 0;  // 1 or -1, once two packets have shown it
-    // Packets in a row that had the next number, and those of them that changed the sort.
-    int fitting = 0, changes = 0;
+    int step = 0;                                // 1 or -1, once two packets have shown it
+    int fitting = 0;                             // packets in a row that had the next number
+    uint32_t changedOnce = 0, changedTwice = 0;  // bits of the sort, from one of them to the next
     bool wraps = false;  // the next number after the last of a byte has been the first
+    int between = 0;     // notifications since the last, each of which may have been counted too
   };
 
   Count mAll, mMeasurements;

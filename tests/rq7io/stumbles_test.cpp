@@ -174,6 +174,28 @@ TEST(HarmedMeasurements, AreNotPassedOverAgainAndAgain) {
   EXPECT_TRUE(source.TakeError()) << "one was taken for a repetition";
 }
 
+TEST(HarmedMeasurements, AreNotMissedWhereANotificationHappensToHaveTheirNumber) {
+  Measuring source;
+  uint8_t number = 0;
+  for (int i = 0; i < 300; ++i) source.Receive(Counted(NewerDevice::Integers(0, {1})[0], ++number));
+  source.Receive(Counted(NewerDevice::Notification({2}), ++number));
+  source.Receive(Counted(NewerDevice::Integers(0, {1})[0], number));
+  EXPECT_FALSE(source.TakeError());
+}
+
+TEST(HarmedMeasurements, AreNotMissedWhereTheirValuesAreCountedAndAPacketHoldsMore) {
+  Measuring source;
+  source.SetNumChannels(2, 3);
+  uint8_t number = 0;
+  for (const int values : {1, 2}) {
+    for (int i = 0; i < 20; ++i) {
+      number += values;
+      source.Receive(Counted(NewerDevice::Integers(i % 2, std::vector(values, 1))[0], number));
+    }
+  }
+  EXPECT_FALSE(source.TakeError());
+}
+
 TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
   Measuring source;
   for (uint8_t counter = 100; counter > 80; --counter) {
