@@ -251,7 +251,7 @@ std::optional<CommandResponse> GMBLTRBBlobSource::Exchange(uint8_t command,
     signatures.push_back(mRollingCounter);
     const auto shareMs = static_cast<uint32_t>(uint64_t{timeoutMs} * waits.front() / 8);
     const auto leftMs = qor::SaturateCast<uint32_t>(deadline.SecondsLeft() * 1000);
-    const uint32_t waitMs = isLast ? std::max(shareMs, leftMs) : shareMs;
+    const uint32_t waitMs = isLast && command != RQ7IO_CMD_ID_INIT ? leftMs : shareMs;
     const int result = asksForStatus ? SendCmd(RQ7IO_CMD_ID_GET_STATUS, {}, waitMs, nullptr)
                                      : SendCmd(command, payload, waitMs, nullptr);
     if (result != 0) continue;

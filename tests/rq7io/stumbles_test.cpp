@@ -392,6 +392,11 @@ TEST_F(Stumbling, ALostCommandIsSentAgainAlsoWhenTheQuestionIsRefused) {
   AnswerTheThird(0x58);
   const IdleTime time;
   EXPECT_EQ(Ask(0x58), 0);
+
+  mFirmware->On(0x58, Reply::Silence());
+  const double start = Clock::Seconds();
+  EXPECT_NE(Ask(0x58), 0);
+  EXPECT_LT(Clock::Seconds() - start, 8.5) << "others wait for the device no longer";
 }
 
 TEST_F(Stumbling, ALateAnswerCountsAndTheNextCommandIsNotConfusedByIt) {
