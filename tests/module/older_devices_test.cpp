@@ -399,7 +399,7 @@ TEST_F(StudentDevices, AreThoseOfTheFileAndNoOthers) {
   const auto settings = session.Heard("settings-changed").size();
   session.Forget();
   session.AddSimulated("HXL-FOR", 0);
-  session.WaitFor("device-sensor-enum-completed");
+  session.WaitFor("device-connection-changed");
   session.Sync();
   EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature"));
   EXPECT_EQ(session.Heard("settings-changed").size(), settings);

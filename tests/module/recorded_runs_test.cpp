@@ -406,7 +406,7 @@ TEST_F(HandOvers, CanBeRepeatedAfterTheDeviceWasUnplugged) {
 // What follows when the cable is pulled, or the application ends, at any moment of a fast run.
 class WithoutLogging : public FiniteRuns {
  protected:
-  WithoutLogging() : FiniteRuns({}) {}
+  WithoutLogging() : FiniteRuns(std::vector<std::string>()) {}
 
   void CutOffFastRun(State at) {
     runsTo = at;
