@@ -38,7 +38,6 @@ SensorStore::SensorStore(StoreCollection& dataSet, uint32_t columnId,
       mSensor(sensor) {
   const auto& group = GetGroup();
   if (sensor && group) {
-    if (sensor->PrefersBase()) group->SetBase(true, true, false);
     const double wavelength = sensor->GetSelectedWavelength();
     if (group->GetParams()->wavelength == 0.0 && wavelength != 0.0) {
       group->SetWavelength(wavelength >= 0.0 ? wavelength : 0.0);
@@ -93,6 +92,7 @@ void SensorStore::UpdateGroup(const _QorUdmDatacolumnInfo* info) {
                  .useSciNotation = info->force_scientific,
                  .automatic = info->automatic_precision};
   }
+  if (sensor->PrefersBase()) group->SetBase(true, true, false);
   group->SetPrecision(precision, true, false);
   group->SetPlotted(sensor->IsPlotted(), true, false);
   group->SetMetered(sensor->IsMetered(), true, false);

@@ -307,6 +307,13 @@ TEST_F(Simulation, ADropCounterMakesARowOfEachDropWithTheOtherSensorsValue) {
   // The oldest sample that is near enough is the one before the drop.
   for (size_t row = 1; row < volumes.size(); ++row)
     EXPECT_NEAR(temperatures.at(row), 0.003 * std::pow(row - 1, 2), 1e-9);
+
+  const std::string saved = session.Export();
+  session.Close();
+  session.Forget();
+  session.Import(saved);
+  session.WaitFor("dw:data-group-properties-changed",
+                  [](const pp::Var& group) { return At(group, "base").AsBool(); });
 }
 
 TEST_F(Simulation, OneGateMeasuresSixteenEventsOfMotion) {
