@@ -76,6 +76,7 @@ template <class Params>
 bool DataCollectionController::StoreParams(const Params& params) {
   if constexpr (std::is_same_v<Params, TimeGraphParams>) NameUnitOfTimes(params.units);
   if (!mDataCollection.SetModeParams(params, true)) return false;
+  if (mDataCollection.HasSensors()) mExperiment.GetUdm().EndTypedSession();
   mTimesChosenFor.clear();
   Log(LogLevel::kNote, "SettingsChange from %s, %d", "SetParams", __LINE__);
   SettingsChanged();

@@ -169,6 +169,14 @@ bool Udm::SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype) 
   return false;
 }
 
+void Udm::EndTypedSession() {
+  if (mSessionType != kQorUdmSessionManualEntry) return;
+  mSessionType = kQorUdmSessionNormal;
+  UdmDataWorldInfo info(mDocumentId);
+  info.SetSessionType(kQorUdmSessionNormal);
+  info.Store();
+}
+
 void Udm::ClearAll() {
   mRequiredDevices.clear();
   if (const QorUdmDocumentId documentId = mDocumentId.exchange(0))

@@ -50,6 +50,10 @@ class Udm {
   // Stores the session settings in a new document.
   bool SetUpExperiment(QorUdmSessionType type, QorUdmSessionSubtype subtype);
 
+  // Makes a table of typed data one that collects, also in its file: that of a typed one is opened
+  // without its settings for runs.
+  void EndTypedSession();
+
   // Closes the document, and forgets which devices it needs.
   void ClearAll();
 

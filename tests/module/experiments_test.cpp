@@ -417,6 +417,9 @@ TEST(Tables, TakeTheSensorsThatTheyAreAskedToTake) {
     session.Collect();
     EXPECT_THAT(session.Values("Temperature"), SizeIs(3));
     EXPECT_EQ(session.Exported("Temperature"), session.Values("Temperature"));
+
+    session.Import(session.Export());
+    EXPECT_EQ(At(session.Heard("dw:session-started").back(), "params.duration").AsDouble(), 1);
   }
 }
 
