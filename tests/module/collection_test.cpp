@@ -141,6 +141,21 @@ TEST_F(Collection, KeepsEventsWithTheirEntries) {
   EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(1));
 }
 
+TEST_F(Collection, KeepsEventsInTheDataSetOfTheirRun) {
+  session.AddSimulated("HXL-TMP");
+  SetMode("events-with-entry", R"({"delta": 10})");
+  const pp::Var earlier = session.Column("Temperature").Get("dataSetId");
+  session.Call("create-new-dataset");
+  session.Call("start-measurements");
+  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", earlier));
+  session.Call("keep-event", Json(R"({"timestamp": $, "accumulate": 0, "average": false})",
+                                  Clock::SecondsSinceEpoch() * 1000));
+  const pp::Var kept = At(session.WaitFor("keep-values-ready"), "values");
+  EXPECT_TRUE(
+      At(kept, std::to_string(session.Column("Temperature").Get("id").AsInt())).is_number());
+  session.Stop();
+}
+
 TEST_F(Collection, PutsEventsAndTimedRunsOneBehindTheOther) {
   session.AddSimulated("HXL-TMP");
   const auto keep = [&](double reading) {
