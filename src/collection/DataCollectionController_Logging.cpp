@@ -107,7 +107,7 @@ bool DataCollectionController::PrepareRemoteLogging(const TimeGraphParams& confi
 }
 
 bool DataCollectionController::DeleteRemoteData(int deviceId) {
-  return mDataCollection.DeleteRemoteData(deviceId);
+  return HasDevices() && mDataCollection.DeleteRemoteData(deviceId);
 }
 
 bool DataCollectionController::RetrieveRemoteData(int deviceId, int runNumber,
@@ -194,6 +194,7 @@ void DataCollectionController::EndLoggedRunIfOver() {
 }
 
 void DataCollectionController::DetachRemoteDevices(WhenDone whenDone) {
+  if (!HasDevices()) return whenDone(false);
   auto devices = SensorWorld::Instance()->GetRemoteLoggingDevices();
   if (devices.empty()) {
     Log(LogLevel::kWarning, "%s, %d: no remote collecting devices present", __func__, __LINE__);

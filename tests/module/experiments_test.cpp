@@ -198,6 +198,22 @@ TEST_F(Experiments, FindTheColumnOfALoggedRunAgainAfterAnotherWasOpen) {
   EXPECT_THAT(session.WaitForValues("Temperature", 2), Each(Not(IsNan())));
 }
 
+TEST_F(Experiments, CannotTouchWhatADeviceLogsForANewerOne) {
+  const int older = session.GetExperimentId();
+  const int newer = session.Open();
+  session.SetTimes(0.5, 1, Json(R"({"remoteLogging": true})"));
+  const pp::Var config = At(session.Heard("settings-changed").back(), "params");
+  session.Call("prepare-remote-logging",
+               Json(R"({"deviceId": $, "config": $})", device.id, config));
+  session.Call("start-measurements");
+  session.SetExperimentId(older);
+  EXPECT_EQ(session.ErrorOf("detach-remote-devices"), "-32000 Failed to detach remote devices.");
+  EXPECT_EQ(session.ErrorOf("delete-logged-data", Json(R"({"deviceId": $})", device.id)),
+            "-32000 Failed to delete remote data.");
+  session.SetExperimentId(newer);
+  session.Stop();
+}
+
 TEST_F(Experiments, KeepARunInTheDataSetInWhichItBegan) {
   session.Open(Json(R"({"sessionType": "DataRelay"})"));
   session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
