@@ -136,7 +136,7 @@ void DataCollectionController::ExperimentRestored() {
   Log("DataCollectionController::ExperimentRestored");
   if (mIsImportedCsv) mSensorAutoConnectDisabled = true;
   BeginSession();
-  if (HasDevices()) Announce(SensorWorld::Instance()->EnterNewcomers());
+  if (HasDevices()) AnnounceNewcomers();
   StartDevices();
   const auto dataSet = GetStoreCollection();
   if (dataSet && !mSensorAutoConnectDisabled) {
@@ -164,6 +164,7 @@ void DataCollectionController::ExperimentClosing() {
   if (HasDevices()) ReleaseDevices();
   DismissSensors();
   mRestoreSensors = {};
+  mUnheardSensors = {};
   // The client counts on these too, which another experiment has by now.
   for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
     params.Set("haveSensors", false);
@@ -190,7 +191,8 @@ bool DataCollectionController::TakesSensors() const {
 void DataCollectionController::SetSensorAutoConnectDisabled(bool disabled) {
   mSensorAutoConnectDisabled = disabled;
   ApplySensorAutoConnect();
-  if (disabled || !mInExperiment || mDataCollection.IsRunning()) return;
+  if (disabled || !mInExperiment || !HasDevices() || mDataCollection.IsRunning()) return;
+  Announce(std::exchange(mUnheardSensors, {}), false);
   for (const auto& sensor : SensorWorld::Instance()->GetSensors())
     if (!IsEnlisted(sensor)) AddSensor(sensor);
 }
@@ -246,8 +248,8 @@ void DataCollectionController::ResumeDevices() {
   if (!mInExperiment) return;
   for (const auto& device : GetDevices())
     if (device->IsConnected()) UpdateDocumentSourceID(device);
-  Announce(present);
-  Announce(SensorWorld::Instance()->EnterNewcomers());
+  Announce(present, true);
+  AnnounceNewcomers();
   StartDevices();
 }
 

@@ -243,6 +243,7 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void ReleaseDevices();
 
   void TellOfNewSensor(const Sensor& sensor);
+  void TellOfReadySensor(const std::shared_ptr<Sensor>& sensor);
   void AddSensor(std::shared_ptr<Sensor> sensor);
   void RemoveSensor(std::shared_ptr<Sensor> sensor, std::shared_ptr<Device> device);
   bool IsEnlisted(const std::shared_ptr<Sensor>& sensor) const;
@@ -251,7 +252,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   void DismissSensors();
   void LendSensors();
   SensorWorld::Sensors TakeBackSensors();
-  void Announce(const SensorWorld::Sensors& sensors);
+  void Announce(const SensorWorld::Sensors& sensors, bool areBack);
+  void AnnounceNewcomers();
   void RemoveColumnsLeftEmpty();
   void RemoveOfflineSensor(std::shared_ptr<Sensor> sensor);
   void ShowLiveValue(std::shared_ptr<Sensor> sensor) EXCLUDES(mLiveValuesMutex);
@@ -305,7 +307,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // The loop's own.
   // With the names by which this experiment's client knows them.
   std::vector<std::pair<pp::VarDictionary, std::shared_ptr<Sensor>>> mLentSensors;
-  std::function<void()> mRestoreSensors;                  // while another experiment has them
+  std::function<void()> mRestoreSensors;  // while another experiment has them
+  SensorWorld::Sensors mUnheardSensors;   // attached, but the client ignores sensors
   std::vector<std::shared_ptr<Sensor>> mSensorsThatLeft;  // whose columns are yet to be judged
   bool mIsImportedCsv = false;
   bool mStopAfterSpectrum = false;

@@ -1,6 +1,7 @@
 // Sensors that come, go, change and show their readings.
 
 #include <algorithm>
+#include <iterator>
 #include <utility>
 
 #include "src/collection/DataCollectionController.h"
@@ -80,6 +81,12 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
     dataSet->ResetSelectedWavelength();
   if (isNew && store) CheckAutoCalcColumns(store, nullptr);
 
+  TellOfReadySensor(sensor);
+  Log("OnSensorAdded, %d", 1638);
+  DistributeRemoteData();
+}
+
+void DataCollectionController::TellOfReadySensor(const std::shared_ptr<Sensor>& sensor) {
   pp::VarDictionary params = UniqueIdOf(*sensor);
   params.Set("name", sensor->GetName());
   // The client has heard of its removal if it went meanwhile; and hears of it once more if it may
@@ -88,9 +95,6 @@ void DataCollectionController::AddSensor(std::shared_ptr<Sensor> sensor) {
     Notify("sensor-ready", params);
     if (!sensor->HasChannel()) OnSensorRemoved(sensor);
   }
-
-  Log("OnSensorAdded, %d", 1638);
-  DistributeRemoteData();
 }
 
 bool DataCollectionController::IsEnlisted(const std::shared_ptr<Sensor>& sensor) const {
@@ -116,9 +120,13 @@ void DataCollectionController::Enlist(const std::shared_ptr<Sensor>& sensor) {
 void DataCollectionController::EnlistAttachedSensors() {
   if (!TakesSensors()) return;
   const auto dataSet = GetStoreCollection();
-  for (const auto& sensor : SensorWorld::Instance()->GetSensors())
+  for (const auto& sensor : SensorWorld::Instance()->GetSensors()) {
+    // One that is about to go, as the document uses other channels, mustn't change the settings.
+    const auto channel = sensor->GetChannel();
+    if (channel && !channel->IsEnabled()) continue;
     if (!mSensorAutoConnectDisabled || (dataSet && dataSet->GetSensorStore(*sensor)))
       Enlist(sensor);
+  }
 }
 
 // Without a word, and their columns stay.
@@ -154,15 +162,29 @@ SensorWorld::Sensors DataCollectionController::TakeBackSensors() {
   return present;
 }
 
-void DataCollectionController::Announce(const SensorWorld::Sensors& sensors) {
+void DataCollectionController::Announce(const SensorWorld::Sensors& sensors, bool areBack) {
   if (mSensorAutoConnectDisabled) return;
   for (const auto& sensor : sensors) {
     const auto channel = sensor->GetChannel();
     if (!channel || !channel->IsEnabled()) continue;
     TellOfNewSensor(*sensor);
     OnSensorOnline(sensor);
-    AddSensor(sensor);
+    const auto dataSet = GetStoreCollection();
+    if (areBack && dataSet && !dataSet->GetSensorStore(*sensor)) {
+      // The user has removed its column: that stays away, and the settings stay.
+      Enlist(sensor);
+      TellOfReadySensor(sensor);
+    } else {
+      AddSensor(sensor);
+    }
   }
+}
+
+// Of the sensors that only another experiment has heard of. Who ignores sensors hears of them when
+// it doesn't any more.
+void DataCollectionController::AnnounceNewcomers() {
+  std::ranges::move(SensorWorld::Instance()->EnterNewcomers(), std::back_inserter(mUnheardSensors));
+  if (!mSensorAutoConnectDisabled) Announce(std::exchange(mUnheardSensors, {}), false);
 }
 
 void DataCollectionController::OnSensorRemoved(std::shared_ptr<Sensor> sensor) {
@@ -170,8 +192,10 @@ void DataCollectionController::OnSensorRemoved(std::shared_ptr<Sensor> sensor) {
   const auto remains = [&](const auto& other) { return other != sensor && other->HasChannel(); };
   pp::VarDictionary params = UniqueIdOf(*sensor);
   params.Set("haveSensors", std::ranges::any_of(mDataCollection.GetSensors(), remains));
+  // Its id may still be one of another experiment's, and that of another sensor here.
+  const bool isKnown = sensor->GetRecord().documentId == mExperiment.GetId();
   RunOnLoop(&DataCollectionController::RemoveSensor, sensor, sensor->GetDevice());
-  Notify("sensor-removed", params);
+  if (isKnown) Notify("sensor-removed", params);
 }
 
 void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,

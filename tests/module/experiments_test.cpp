@@ -214,6 +214,74 @@ TEST_F(Experiments, CannotTouchWhatADeviceLogsForANewerOne) {
   session.Stop();
 }
 
+// An older one gets the sensors back with the settings and columns that the user has given it.
+TEST_F(Experiments, KeepTheirTimesAndColumnsWhileANewerOneIsOpen) {
+  session.AddSimulated("HXL-FOR");
+  session.Call("remove-column-group",
+               Json(R"({"groupId": $})", session.Column("Force").Get("groupId")));
+  session.SetTimes(0.5, 1);
+  const int own = session.GetExperimentId();
+  session.Open();
+  session.Close();
+  session.SetExperimentId(own);
+  ExpectRun();
+}
+
+TEST_F(Experiments, KeepTheirTimesWhileANewerOneUsesOtherChannels) {
+  const auto force = session.AddSimulated("HXL-FOR");
+  const auto enable = [&](int channel, bool on) {
+    session.Forget();
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": $, "enable": $})", force.id, channel, on));
+    session.WaitFor(on ? "sensor-ready" : "sensor-removed");
+    session.Sync();
+  };
+  enable(2, true);
+  enable(1, false);
+  const std::string other = session.Export();
+  session.Close();
+  const int own = session.Open();
+  enable(1, true);
+  enable(2, false);
+  session.SetTimes(0.25, 1);
+
+  session.Import(other);
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(own);
+  const auto isForce = [](const pp::Var& sensor) {
+    return At(sensor, "name").AsString() == "Force";
+  };
+  const pp::Var id = At(session.WaitFor("sensor-ready", isForce), "uniqueId");
+  session.Collect();
+  EXPECT_THAT(session.Values("Force"), SizeIs(5));
+  // The other channel's sensor may have had the same id in the newer one.
+  const auto history = session.History();
+  const auto last = std::ranges::find_if(history.rbegin(), history.rend(), [&](const auto& each) {
+    return (each.method == "sensor-added" || each.method == "sensor-removed") &&
+           At(each.params, "experimentId").AsInt() == own &&
+           At(each.params, "uniqueId").AsInt() == id.AsInt();
+  });
+  EXPECT_EQ(last->method, "sensor-added");
+}
+
+TEST_F(Experiments, ThatIgnoreSensorsHearOfThemWhenTheyAskForThem) {
+  const int own = session.Open();
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": true})");
+  session.Open();
+  session.AddSimulated("HXL-FOR");
+  session.Close();
+  session.SetExperimentId(own);
+  session.Sync();
+  const auto isHere = [own](const pp::Var& params) {
+    return At(params, "experimentId").AsInt() == own && At(params, "name").AsString() == "Force";
+  };
+  EXPECT_THAT(session.Heard("sensor-added"), Not(Contains(Truly(isHere))));
+  session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
+  session.WaitFor("sensor-ready", isHere);
+  EXPECT_THAT(session.Heard("sensor-added"), Contains(Truly(isHere)));
+}
+
 TEST_F(Experiments, KeepARunInTheDataSetInWhichItBegan) {
   session.Open(Json(R"({"sessionType": "DataRelay"})"));
   session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
