@@ -52,7 +52,9 @@ bool DataCollectionController::StartCollection() {
   TimeGraphParams params;
   const bool isTimeBased = mDataCollection.GetModeParams(params);
   const bool isLogged = isTimeBased && params.remoteLogging;
-  mStopAfterSpectrum = false;
+  const auto latest = GetStoreCollection();
+  // A run that was stopped, but waits for its spectrum still, counts as a new one.
+  if (std::exchange(mStopAfterSpectrum, false) && latest) mDataSetOfRun = latest->GetId();
   // The end of a logged run may have gone unheard.
   if (mDataCollection.IsRunning() ||
       (isLogged && mDataCollection.IsLogging() && !mDataCollection.EndLoggedRunIfOver())) {
@@ -72,7 +74,6 @@ bool DataCollectionController::StartCollection() {
   }
   mWaitingForSpectrum = mDataCollection.GetMode() == CollectionMode::kFullSpectrum;
   mDataCollection.StopLocalRun();  // the thread of the last run may be at its last lines
-  const auto latest = GetStoreCollection();
   mDataSetOfRun = latest && !isLogged ? latest->GetId() : 0;
   const auto dataSet = GetDataSetToFill();
   if (dataSet && mDataCollection.HasSensors()) AddColumnsOfRun(*dataSet);

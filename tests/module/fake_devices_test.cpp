@@ -615,6 +615,17 @@ TEST_F(Spectrometers, GiveALateSpectrumToItsOwnRun) {
   EXPECT_THAT(session.Exported("Set 2:Absorbance"), Each(IsNan()));
 }
 
+TEST_F(Spectrometers, GiveALateSpectrumToTheRunThatWasStartedMeanwhile) {
+  session.Call("start-measurements");
+  session.Call("stop-measurements");
+  session.Call("create-new-dataset");
+  session.Call("start-measurements");
+  session.Call("stop-measurements");
+  driver->hasSpectrum = true;
+  session.WaitFor("collection-ended");
+  EXPECT_THAT(session.Exported("Set 2:Absorbance"), ElementsAre(1, 3, 100));
+}
+
 TEST_F(Spectrometers, LoseOnlyTheWavelengthFromTheirColumnsName) {
   const int column = session.Column("Absorbance").Get("id").AsInt();
   for (const auto& [name, inFullSpectra] :
