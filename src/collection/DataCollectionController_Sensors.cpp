@@ -123,7 +123,7 @@ void DataCollectionController::EnlistAttachedSensors() {
   for (const auto& sensor : SensorWorld::Instance()->GetSensors()) {
     // One that is about to go, as the document uses other channels, mustn't change the settings.
     const auto channel = sensor->GetChannel();
-    if (channel && !channel->IsEnabled()) continue;
+    if (!channel || !channel->IsEnabled()) continue;
     if (!mSensorAutoConnectDisabled || (dataSet && dataSet->GetSensorStore(*sensor)))
       Enlist(sensor);
   }

@@ -240,7 +240,9 @@ TEST_F(Experiments, KeepTheirTimesWhileANewerOneUsesOtherChannels) {
   enable(1, false);
   const std::string other = session.Export();
   session.Close();
+  session.Forget();
   const int own = session.Open();
+  for (int i = 0; i < 2; ++i) session.WaitFor("sensor-ready");
   enable(1, true);
   enable(2, false);
   session.SetTimes(0.25, 1);
