@@ -66,6 +66,8 @@ class Module_Instance : public pp::Instance {
                           RPCErrorCode code = RPCErrorCode::kCallFailed);
   static pp::Var ErrorDcNotInitialized();
 
+  // ---- offered, but not called here
+
   // Whether the id names an open experiment; if not, the log says so.
   static bool CheckExperimentId(uint32_t id);
 

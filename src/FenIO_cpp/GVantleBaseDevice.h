@@ -146,10 +146,13 @@ class GVantleBaseDevice : public GDeviceIO {
   // Periods are in seconds. One beyond the product's limits becomes the limit; NaN fails.
   int SetMeasurementPeriod(double period, TimeLimit limit);
   double GetMeasurementPeriod(TimeLimit limit);
-  double CalculateNearestLegalMeasurementPeriod(double period) const;
   double GetMeasurementTickInSeconds() const { return mProduct.tick; }
   double GetMinimumMeasurementPeriodInSeconds() const { return mProduct.minimumPeriod; }
   double GetMaximumMeasurementPeriodInSeconds() const { return mProduct.maximumPeriod; }
+
+  // ---- offered, but not called here
+
+  double CalculateNearestLegalMeasurementPeriod(double period) const;
 
  protected:
   GVantleBaseDevice(const GPortRef& port, const Product& product)

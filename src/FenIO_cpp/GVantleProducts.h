@@ -73,14 +73,11 @@ class GVantleDevice : public GVantleBaseDevice {
   std::optional<uint8_t> ReadSensorNumber(TimeLimit limit);
 
   int ReadVantleFlashRecord(GVantleFlashMemoryRecord& record, TimeLimit limit);
-  int WriteVantleFlashRecord(const GVantleFlashMemoryRecord& record, TimeLimit limit);
 
   // Reads the flash record into the copy by which ConvertToVoltage corrects.
   int LoadFlashRecord(TimeLimit limit) { return ReadVantleFlashRecord(mFlashRecord, limit); }
 
   double ConvertToVoltage(int32_t raw, EProbeType type, bool calibrate) const override;
-  // Without correction.
-  static int32_t ConvertVoltageToRaw(double volts, EProbeType type);
 
   int ReadSensorDDSMemory(std::span<uint8_t> bytes, int address, TimeLimit limit) override {
     return ReadNonVolatileMemory(false, bytes, address, limit);
@@ -88,6 +85,12 @@ class GVantleDevice : public GVantleBaseDevice {
   int WriteSensorDDSMemory(Parameters bytes, int address, TimeLimit limit) override {
     return WriteNonVolatileMemory(false, bytes, address, limit);
   }
+
+  // ---- offered, but not called here
+
+  int WriteVantleFlashRecord(const GVantleFlashMemoryRecord& record, TimeLimit limit);
+  // Without correction.
+  static int32_t ConvertVoltageToRaw(double volts, EProbeType type);
 
  private:
   // An interface that has just been plugged in takes a while: this asks again every 400 ms.

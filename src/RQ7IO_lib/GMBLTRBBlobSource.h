@@ -87,6 +87,8 @@ class GMBLTRBBlobSource : public GMBLBufferedMeasurementSource {
   int WriteNonVolatileMemory(int channel, uint32_t address, std::span<const uint8_t> bytes,
                              uint32_t timeoutMs, std::stop_token abort) override;
 
+  // ---- offered, but not called here
+
   // Sources behind this one. They are registered, but no packet is carried to or from them.
   int AddChildSource(uint32_t id, ChildCallback callback, void* context) EXCLUDES(mMutex);
   int RemoveChildSource(uint32_t id) EXCLUDES(mMutex);

@@ -61,8 +61,11 @@ class DeviceInterfaceFenIO : public DeviceInterface {
   bool CheckGCReady(Device& device, bool& ready, double& temperature, double& pressure) override;
   bool SetGCHeatProfile(Device& device, const GCHeatProfile& profile) override;
   bool ClearGCHeatProfile(Device& device) override { return StopGCCollection(device); }
-  bool StartGCCollection(Device& device);
   bool StopGCCollection(Device& device);
+
+  // ---- offered, but not called here
+
+  bool StartGCCollection(Device& device);
 
  private:
   void ReadIdentity(Device& device, void* handle) const;

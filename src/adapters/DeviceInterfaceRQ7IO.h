@@ -40,7 +40,6 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   void SearchForDevices() override;
   std::shared_ptr<Device> CreateDevice(DeviceDesc description) override;
 
-  bool IsBluetoothSupported() const { return true; }
   bool StartBluetoothDiscovery() override;
   bool StopBluetoothDiscovery() override;
   int NumScannedBleDevices() override;
@@ -62,8 +61,6 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
 
   // A failure of remote logging closes the device, and is reported as one of communication.
   void SignalError(Device& device, DeviceError error);
-  // Told by the serial number.
-  static bool DeviceHasSTMicro(const Device& device);
 
   // ---- collecting: _Collection.cpp
 
@@ -136,6 +133,12 @@ class DeviceInterfaceRQ7IO final : public DeviceInterface, public BluetoothScann
   bool SetCVSProfile(Device& device, const CVSProfile& profile) override;
   bool GetCVSElectrodeType(Device& device, CVSElectrodeType& type) override;
   bool SetCVSElectrodeType(Device& device, CVSElectrodeType type) override;
+
+  // ---- offered, but not called here
+
+  bool IsBluetoothSupported() const { return true; }
+  // Told by the serial number.
+  static bool DeviceHasSTMicro(const Device& device);
 
  private:
   static constexpr int kElectrodeType = 15;  // an attribute of a voltammetry instrument

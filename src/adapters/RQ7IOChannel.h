@@ -32,7 +32,6 @@ class RQ7IOChannel final : public DeviceChild {
   Hardware GetHardware() const EXCLUDES(mHardwareMutex);
   void SetHardware(Hardware hardware) EXCLUDES(mHardwareMutex);
   int GetHardwareSensorId() const { return mHardwareSensorId; }
-  bool IsInt32() const;
   bool IsReal64() const;
 
   bool IsHXL() const override { return true; }
@@ -62,6 +61,10 @@ class RQ7IOChannel final : public DeviceChild {
                           int count) override;
   int ProcessMeasurements(std::shared_ptr<Data>* records, const double* values,
                           const long long* times, int count) override;
+
+  // ---- offered, but not called here
+
+  bool IsInt32() const;
 
  private:
   // In seconds.

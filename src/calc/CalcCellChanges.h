@@ -65,9 +65,6 @@ class CalcCellChanges {
   // rows that don't exist.
   void LimitToRows(Row rowCount);
 
-  // Moves every block by n rows; no bound becomes negative. Neither merges nor counts again.
-  void Shift(int n);
-
   // Removes all blocks; the trigger stays.
   void Clear();
 
@@ -75,14 +72,18 @@ class CalcCellChanges {
   int32_t FirstRow() const;
   int32_t LastRow() const;
 
-  bool IsValidRow(Row row) const;
-
   // The id of the column whose change caused these; 0 when there is none, or more than one.
   uint32_t GetOnlyTrigger() const { return mOnlyTrigger; }
   void SetOnlyTrigger(uint32_t columnId) { mOnlyTrigger = columnId; }
 
   // Adds the blocks of any column's changes, and nothing else.
   CalcCellChanges& operator<<(const CalcCellChanges& other);
+
+  // ---- offered, but not called here
+
+  // Moves every block by n rows; no bound becomes negative. Neither merges nor counts again.
+  void Shift(int n);
+  bool IsValidRow(Row row) const;
 
  private:
   void CountRows();

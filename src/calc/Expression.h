@@ -104,8 +104,12 @@ class Expression {
   // What the functions called at the top level answer to the questions of the same names; calls
   // inside groups and arguments aren't asked. ExpressionPackage knows more.
   int32_t NumberOfDependentCells(Evaluation::Context& context) const;
-  bool UpdateOnEndOfCollectionOnly() const;
   bool ZeroCellOnly() const;
+
+  // ---- offered, but not called here
+
+  // As ZeroCellOnly.
+  bool UpdateOnEndOfCollectionOnly() const;
   bool MultiDataset() const;
   bool ReturnsDatasetIds() const;
 

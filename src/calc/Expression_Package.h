@@ -51,11 +51,9 @@ class ExpressionPackage {
   bool FollowsTimeUnitOf(unsigned groupId) const;
 
   // Names that the formula doesn't use may be bound too.
-  void SetCoefficientForId(const std::string& name, double value) { mCoefficients[name] = value; }
   void SetVariableForId(const std::string& name, double value) { mVariables[name] = value; }
   // Null values are ignored.
   void SetColumnForId(unsigned groupId, std::shared_ptr<qor::Evaluation::ColumnValues> values);
-  void ClearColumns() { mColumns.clear(); }
 
   // Whether the formula makes sense and all its names are bound; says in the log what is missing.
   bool IsComputable(bool log) const;
@@ -80,13 +78,16 @@ class ExpressionPackage {
   // The result is one number, kept in row 0: every column stands inside a function such as "mean".
   bool ZeroCellOnly() const { return mZeroCellOnly; }
 
-  // The code of Expression::NumberOfDependentCells; 0, with a warning, while columns are missing.
-  int32_t NumberOfDependentCells() const;
-
   // The rows that must be recomputed when input rows change, all calls considered, wherever they
   // stand. Needs the columns and variables bound, since some windows come from arguments. Hangs on
   // the formula, its variables and the document's derivative and smoothing points.
   RowReach GetRowReach() const;
+
+  // ---- offered, but not called here
+
+  void SetCoefficientForId(const std::string& name, double value) { mCoefficients[name] = value; }
+  // The code of Expression::NumberOfDependentCells; 0, with a warning, while columns are missing.
+  int32_t NumberOfDependentCells() const;
 
  private:
   void CollectNames();

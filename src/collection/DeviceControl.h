@@ -130,7 +130,6 @@ class DeviceControl : public ClientReports,
 
   // A spectrometer is named by one of its sensors.
   bool SetSensorSelectedWavelength(int sensorId, double wavelength);
-  void SetSpectrumDataMode(SpectrumDataMode mode);
 
   // ---- calibration, and the settings of a sensor
 
@@ -165,6 +164,8 @@ class DeviceControl : public ClientReports,
   // The driver's result; 2 when it couldn't be asked.
   int SpecCalibrate(int sensorId, int& out);
   bool SpecSetSettings(int sensorId, const SpecSettings& settings);
+
+  void SetSpectrumDataMode(SpectrumDataMode mode);
 
  protected:
   DeviceControl(const pp::MessageLoop& loop, Experiment& experiment)

@@ -46,9 +46,6 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
   // The entry of a calculated column, made empty when there was none.
   StoreChanges& GetCellChanges(const std::shared_ptr<CalcStore>& store);
 
-  // Whether there are rows to recompute for `store`.
-  bool HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const;
-
   const std::map<uint32_t, StoreChanges>& GetChanges() const { return mChanges; }
   bool IsEmpty() const { return mChanges.empty(); }
 
@@ -75,6 +72,11 @@ class CalcChangeSet : public std::enable_shared_from_this<CalcChangeSet> {
 
   // Writes the set in evaluation order to the log, at debug level. Throws nothing.
   void Log() const;
+
+  // ---- offered, but not called here
+
+  // Whether there are rows to recompute for `store`.
+  bool HasCellChangesForStore(const std::shared_ptr<CalcStore>& store) const;
 
  private:
   // Sorts; instead of failing it puts the columns of cycles first, and into `cycles`.

@@ -402,13 +402,6 @@ RowReach CalcStore::GetRowReach(const StoreCollection& dataSet) const {
   }
 }
 
-bool CalcStore::ComputeAndStore(unsigned long firstRow, unsigned long count,
-                                const std::shared_ptr<StoreCollection>& dataSet) {
-  CalcCellChanges changes;
-  changes.AddBlock(firstRow, firstRow + count - 1);
-  return ComputeAndStore(changes, dataSet);
-}
-
 bool CalcStore::ComputeAndStore(CalcCellChanges& changes,
                                 const std::shared_ptr<StoreCollection>& dataSet) {
   const auto equation = GetEquation();

@@ -128,8 +128,6 @@ class CalcStore : public DataStoreT<double> {
   // `changes` afterwards holds the rows to tell of. When the formula can't be computed that is
   // logged, the column is emptied, and the answer is false.
   bool ComputeAndStore(CalcCellChanges& changes, const std::shared_ptr<StoreCollection>& dataSet);
-  bool ComputeAndStore(unsigned long firstRow, unsigned long count,
-                       const std::shared_ptr<StoreCollection>& dataSet);
 
   // Empties the column, as for a formula that can't be computed. `changes` as above.
   void StoreNothing(CalcCellChanges& changes, StoreCollection& dataSet);

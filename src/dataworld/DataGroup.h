@@ -51,7 +51,6 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
   void SetSensorMapId(const std::string& id, bool defer, bool notifyOnly);
   // Takes the equation's type, groups, coefficients and text, not its parsed form.
   void SetCalcParams(const DataGroupParams& params, bool defer, bool notifyOnly);
-  void SetMeterId(uint32_t meterId, bool defer, bool notifyOnly);
   void SetSMAXY(double value, bool defer, bool notifyOnly);
   void SetScaleMode(ScaleModeType mode, bool defer, bool notifyOnly);
   void SetCalcUserEditable(bool editable, bool defer, bool notifyOnly);
@@ -80,6 +79,10 @@ class DataGroup : public std::enable_shared_from_this<DataGroup> {
   bool RemoveColumn(uint32_t columnId) EXCLUDES(mMutex);
   bool HasColumn(uint32_t columnId) const { return ColumnPosition(columnId) != kNoPosition; }
   uint32_t ColumnPosition(uint32_t columnId) const EXCLUDES(mMutex);
+
+  // ---- offered, but not called here
+
+  void SetMeterId(uint32_t meterId, bool defer, bool notifyOnly);
 
  private:
   DataGroup(DataWorld& world, uint32_t groupId, StoreType type, const DataGroupParams& params);
@@ -123,9 +126,6 @@ class DataGroupCollection {
   int GetTakenNumbers(const std::string& name) const EXCLUDES(mMutex);
   void NoteTakenNumbers(const std::string& name, int count) EXCLUDES(mMutex);
 
-  // The position of the first group that holds the column; DataGroup::kNoPosition without one.
-  uint32_t ColumnPosition(uint32_t columnId) const;
-
   // Announces the removal while the group is still here. Its columns are the data world's business.
   bool RemoveGroup(uint32_t groupId) EXCLUDES(mMutex);
 
@@ -134,6 +134,11 @@ class DataGroupCollection {
 
   // Forgets all groups without a word.
   void Clear() EXCLUDES(mMutex);
+
+  // ---- offered, but not called here
+
+  // The position of the first group that holds the column; DataGroup::kNoPosition without one.
+  uint32_t ColumnPosition(uint32_t columnId) const;
 
  private:
   using Names = std::unordered_multimap<std::string, std::shared_ptr<DataGroup>>;

@@ -138,9 +138,6 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   virtual bool TransformValues(const std::shared_ptr<const Conversion>& from,
                                const std::shared_ptr<const Conversion>& to);
 
-  // Seconds since 1970 of the last write; 0 for an unknown column.
-  uint64_t GetModificationTime() const;
-
   // Writes a run of cells without an event.
   virtual bool InsertValues(const std::vector<double>& values, uint32_t firstRow);
 
@@ -151,6 +148,11 @@ class DataStore : public std::enable_shared_from_this<DataStore> {
   void SignalUpdated() const;
 
   WeakList<DataStoreDelegate>& GetDelegates() { return mDelegates; }
+
+  // ---- offered, but not called here
+
+  // Seconds since 1970 of the last write; 0 for an unknown column.
+  uint64_t GetModificationTime() const;
 
  protected:
   // The document's column; its calls take care of locking.

@@ -17,8 +17,6 @@ class DataStoreValues final : public ColumnValues {
  public:
   explicit DataStoreValues(std::shared_ptr<DataStore> store);
 
-  const std::shared_ptr<DataStore>& GetStore() const { return mStore; }
-
   size_t size() const override;
   void push(double value) override;
   double operator[](size_t index) const override;

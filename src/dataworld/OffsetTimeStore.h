@@ -16,7 +16,6 @@ class OffsetTimeStore : public TimeStore {
 
   // The first stored time is shown as 0 from now on; while its cell is empty, 0 is.
   void ResetOffset();
-  void SetOffset(double offset) { mOffset = offset; }
   double GetOffset() const { return mOffset; }
 
   // True when that changes the multiplier; NaN and 0 are refused.
@@ -46,6 +45,10 @@ class OffsetTimeStore : public TimeStore {
   bool ConvertVideoTime(bool toStored, double time, double& result) const;
 
   std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const override;
+
+  // ---- offered, but not called here
+
+  void SetOffset(double offset) { mOffset = offset; }
 
  private:
   std::atomic<double> mOffset{0.0};

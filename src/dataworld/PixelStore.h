@@ -35,15 +35,19 @@ class PixelStore : public ManualStore {
   bool GetValue(int row, double& value) const override;
   bool GetLatest(double& value) const override;
   double _GetNth(int row) const override;
-  double _GetNthUnmodified(int row) const { return ManualStore::_GetNth(row); }
   void ReadValues(uint32_t first, std::span<double> values, bool skipStruck) const override;
   void ToShown(uint32_t first, std::span<double> values) const override;
 
   // From pixels (x, y) to the movie's coordinates.
   std::pair<double, double> ConvertPoint(std::pair<double, double> pixel) const;
-  double ConvertValue(std::pair<double, double> pixel) const;
   double ScaleValue(double value) const;
   std::pair<double, double> RotatePoint(std::pair<double, double> point) const;
+
+  // ---- offered, but not called here
+
+  double _GetNthUnmodified(int row) const { return ManualStore::_GetNth(row); }
+  // The coordinate that the column shows.
+  double ConvertValue(std::pair<double, double> pixel) const;
 
  private:
   double Result(std::pair<double, double> point) const;

@@ -240,14 +240,12 @@ class StoreCollection : public DataStoreDelegate,
 
   // Appends an entry (undefined or null: the next number) and the sensor values kept with it.
   bool AppendEventData(int columnId, const pp::Var& entry, const RowValues& columnValues);
-  bool AppendEventData(int columnId, const RowValues& columnValues);
 
-  // Write (row, value) pairs into a column, with one event for all of them; `quiet` raises none.
-  // False for an unknown column, and when a row is out of reach: nothing is written then. Also
-  // false when the column refuses a value: the others are written.
+  // Write (row, value) pairs into a column, with one event for all of them. False for an unknown
+  // column, and when a row is out of reach: nothing is written then. Also false when the column
+  // refuses a value: the others are written.
   bool ForceSetColumnValues(uint32_t groupId, const RowValues& values);
   bool UpdateStoreCells(uint32_t columnId, const CellValues& values);
-  bool UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet);
 
   // Removes the rows from `count` on, from every column what it has of them; more rows than there
   // are only raise the count. False for a negative count.
@@ -269,7 +267,6 @@ class StoreCollection : public DataStoreDelegate,
   // Tells the client which rows of the column are struck now.
   void ReportStruckRows(uint32_t columnId) const;
   void ReportMovedStrikes() const;
-  bool IsCellStruck(int columnId, int row) const;
 
   // ---- calculated columns
 
@@ -356,6 +353,12 @@ class StoreCollection : public DataStoreDelegate,
                      int row);
 
   static bool UpdateOnEndOfCollectionOnlyCalcColumn(const std::shared_ptr<DataStore>& store);
+
+  // With the next number as the entry.
+  bool AppendEventData(int columnId, const RowValues& columnValues);
+
+  // As UpdateStoreCells, for one cell; `quiet` raises no event.
+  bool UpdateStoreCell(int columnId, int row, const pp::Var& value, bool quiet);
 
  private:
   template <class Make>

@@ -559,9 +559,4 @@ bool StoreCollection::GetStruckRows(uint32_t columnId, pp::VarArray& rows) const
   return true;
 }
 
-bool StoreCollection::IsCellStruck(int columnId, int row) const {
-  const auto store = GetDataStore(static_cast<uint32_t>(columnId));
-  return store && store->IsCellStruck(row);
-}
-
 }  // namespace qor

@@ -42,11 +42,8 @@ class TimeStore : public DataStoreT<double> {
   virtual bool FindTime(double time, int& row) const;
   bool FindTime(double time, int& row, const std::function<double(double)>& transform) const;
 
-  // Puts a time, in the stored unit, where the order wants it. False when it is there already or
-  // can't be stored; `row` is then the row that has it, or 0.
-  bool InsertTime(double time, int& row);
-
-  // The same for a time in seconds.
+  // Puts a time where the order wants it. False when it is there already or can't be stored; `row`
+  // is then the row that has it, or 0.
   virtual bool AddTime(double seconds, int& row);
 
   // The same, telling an existing time from a failure. Looking and inserting are one step, so two
@@ -70,6 +67,11 @@ class TimeStore : public DataStoreT<double> {
   void SetPrecisionFromDelta(double delta);
 
   std::shared_ptr<DataStore> Clone(uint32_t columnId, StoreCollection& dataSet) const override;
+
+  // ---- offered, but not called here
+
+  // AddTime for a time in the stored unit.
+  bool InsertTime(double time, int& row);
 
  private:
   // Where a time is, or where it belongs.

@@ -32,8 +32,6 @@ class CalibrationProcess : public std::enable_shared_from_this<CalibrationProces
   Steps GetSteps() const EXCLUDES(mMutex);
   // The first step with the id, or null.
   std::shared_ptr<CalibrationStep> GetStep(int id) const;
-  bool IsFirstStep(const std::shared_ptr<CalibrationStep>& step) const;
-  bool IsLastStep(const std::shared_ptr<CalibrationStep>& step) const;
 
   // Makes the first step the current one, and all steps idle.
   void Start();
@@ -51,6 +49,11 @@ class CalibrationProcess : public std::enable_shared_from_this<CalibrationProces
   bool AppliesTo(uint32_t channelMask) const;
 
   pp::VarDictionary GetDictionary() const;
+
+  // ---- offered, but not called here
+
+  bool IsFirstStep(const std::shared_ptr<CalibrationStep>& step) const;
+  bool IsLastStep(const std::shared_ptr<CalibrationStep>& step) const;
 
  private:
   const std::weak_ptr<Device> mDevice;

@@ -206,7 +206,6 @@ class Device : public FiniteCollectable,
 
   // Only from IDLE. A device that was stopped rests in IDLE until it is asked for something.
   bool StartQuerying(bool wait);
-  bool StopQuerying(bool wait);
   // Ends whatever it does, a run that it logs included, and drops what it was asked or prepared
   // for. Another thread's section is waited for. False when it isn't connected, and when it rests
   // already.
@@ -278,7 +277,6 @@ class Device : public FiniteCollectable,
   // Those that its channels have just now, in channel order.
   std::vector<std::shared_ptr<Sensor>> GetSensors() const;
   void AddChild(std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
-  bool ResetChannel(DeviceChild& child);
   // The next query finds them anew.
   void DetachAllSensors();
   // Whether the channel has a sensor; empty while one may still come, as it is enabled.
@@ -360,6 +358,9 @@ class Device : public FiniteCollectable,
   void ReplaceChild(int index, std::unique_ptr<DeviceChild> child) EXCLUDES(mMutex);
 
   bool HasMonitoredAttributes() const { return !GetMonitoredAttributes().empty(); }
+
+  bool StopQuerying(bool wait);
+  bool ResetChannel(DeviceChild& child);
 
  protected:
   // Whether the driver delivers through GetRawMeasurements instead of GetMeasurements.

@@ -40,18 +40,21 @@ class USBDeviceList {
   // False when that changes nothing.
   bool Add(USBDeviceDesc device) EXCLUDES(mMutex);
   bool Remove(USBDeviceDesc device) EXCLUDES(mMutex);
-  void Clear() EXCLUDES(mMutex);
 
   std::vector<USBDeviceDesc> GetDeviceList() const EXCLUDES(mMutex);
-  bool DeviceExists(USBDeviceDesc device) const;
-  // The first with this id; `device` is written only when there is one.
-  bool Get(int32_t deviceId, USBDeviceDesc& device) const;
 
   // The entries of each kind in turn.
   std::vector<USBDeviceDesc> GetDevices(const std::vector<USBVidPid>& kinds) const;
   std::vector<USBDeviceDesc> GetDevices(int32_t vendorId, int32_t productId) const {
     return GetDevices({USBVidPid{vendorId, productId}});
   }
+
+  // ---- offered, but not called here
+
+  void Clear() EXCLUDES(mMutex);
+  bool DeviceExists(USBDeviceDesc device) const;
+  // The first with this id; `device` is written only when there is one.
+  bool Get(int32_t deviceId, USBDeviceDesc& device) const;
 
  private:
   mutable Mutex mMutex;

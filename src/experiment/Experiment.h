@@ -71,10 +71,6 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // happens, once closing has begun.
   bool Restored();
 
-  // With the feature "ff-enable-logging", brings what devices have logged into the latest data set.
-  // Always true.
-  bool Ready();
-
   // What "dw:session-started" tells the client.
   pp::VarDictionary GetDictionary() const;
 
@@ -105,8 +101,6 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
   // The dictionaries of all meters, as far as the subset has them.
   pp::VarArray DescribeMeters() const override;
 
-  // Runs the callback on the experiment's loop after the delay. Any thread.
-  void PostWork(const pp::CompletionCallback& callback, uint64_t delayMs) const;
   const pp::MessageLoop& GetMessageLoop() const override { return mLoop; }
 
   // Any thread. A null cache is ignored; an unknown id gives null.
@@ -123,6 +117,15 @@ class Experiment : public DataWorldHost, public std::enable_shared_from_this<Exp
 
   // Kinds of the generic document objects by their ids, as the client last used them.
   std::map<unsigned, UdmObjectType>& GetObjectTypes() { return mObjectTypes; }
+
+  // ---- offered, but not called here
+
+  // With the feature "ff-enable-logging", brings what devices have logged into the latest data set.
+  // Always true.
+  bool Ready();
+
+  // Runs the callback on the experiment's loop after the delay. Any thread.
+  void PostWork(const pp::CompletionCallback& callback, uint64_t delayMs) const;
 
  private:
   // The data world's view of the document bridge.

@@ -60,15 +60,17 @@ class ExperimentFactory {
   // gets them, with the sensors as it had them.
   void CloseExperiment(const std::shared_ptr<Experiment>& experiment) EXCLUDES(mMutex);
 
-  // The same by its id. Nothing happens when no open experiment has it.
+  // Reads what a document says about itself without opening an experiment. Throws
+  // std::runtime_error when the document can't be read.
+  static pp::VarDictionary ImportMetaData(const pp::VarDictionary& params);
+
+  // ---- offered, but not called here
+
+  // CloseExperiment by the id. Nothing happens when no open experiment has it.
   void DeleteExperiment(uint32_t id) EXCLUDES(mMutex);
 
   // Closes all but the active experiment, and forgets that they were ever open.
   void PruneExperiments() EXCLUDES(mMutex);
-
-  // Reads what a document says about itself without opening an experiment. Throws
-  // std::runtime_error when the document can't be read.
-  static pp::VarDictionary ImportMetaData(const pp::VarDictionary& params);
 
  private:
   using Experiments = std::vector<std::shared_ptr<Experiment>>;

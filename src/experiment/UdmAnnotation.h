@@ -22,21 +22,23 @@ class UdmAnnotation {
   // The same as dictionaries.
   static pp::Var GetAllAnnotationsForExport(unsigned docId);
 
-  // Becomes a copy, with the other's document.
-  void Assign(const UdmAnnotation& other);
-
   // Takes over the keys that the dictionary has; Set() then writes just these. False when it is no
   // dictionary.
   bool Import(const pp::Var& dictionary);
   pp::VarDictionary Export() const;
 
-  // Here and in Remove() the id 0 means the record's own.
-  bool Get(unsigned id);
   // Adds the annotation and takes its id, 0 on failure.
   unsigned Add();
   // Writes what was imported to the annotation with the record's id.
   bool Set();
+  // The id 0 means the record's own, here and in Get().
   bool Remove(unsigned id) const;
+
+  // ---- offered, but not called here
+
+  // Becomes a copy, with the other's document.
+  void Assign(const UdmAnnotation& other);
+  bool Get(unsigned id);
 
   UdmRecord<_QorUdmAnnotationInfo, qor_udm_annotation_info_destroy> info;
   unsigned docId;

@@ -18,22 +18,24 @@ class UdmDataMark {
   // All data marks, in ascending order of their ids.
   static std::vector<UdmDataMark> GetAllDataMarks(unsigned docId);
 
-  // Takes a copy of the record, which keeps what it owns.
-  void Assign(const _QorUdmDataMark& record);
-
   // Reads the client's dictionary. For a change every key must be there; a new data mark does with
   // what there is.
   bool Import(const pp::Var& dictionary, bool adding);
   pp::VarDictionary Export() const;
 
-  // True for every open document; the record's id is then 0 when there is no such data mark. The id
-  // 0 means the record's own.
-  bool Fetch(unsigned id);
   // Adds the data mark and takes its id, 0 on failure.
   unsigned Add();
   // Writes everything to the data mark with the record's id.
   bool Update() const;
   bool Delete(unsigned id) const;
+
+  // ---- offered, but not called here
+
+  // Takes a copy of the record, which keeps what it owns.
+  void Assign(const _QorUdmDataMark& record);
+  // True for every open document; the record's id is then 0 when there is no such data mark. The id
+  // 0 means the record's own.
+  bool Fetch(unsigned id);
 
   UdmRecord<_QorUdmDataMark, qor_udm_datamark_destroy> info;
   unsigned docId;

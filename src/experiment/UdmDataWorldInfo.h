@@ -20,10 +20,6 @@ class UdmDataWorldInfo {
   // True also when there is nothing to write. A document without these settings gets them.
   bool Store();
 
-  // Becomes a copy, with the other's document and what waits to be written there. Missing texts
-  // become empty ones.
-  void Assign(const UdmDataWorldInfo& other);
-
   const _QorUdmDataWorldInfo* operator->() const { return mInfo.operator->(); }
 
   void SetExperimentName(const std::string& name);
@@ -34,12 +30,19 @@ class UdmDataWorldInfo {
   void SetBlockInfo(const std::string& info);
   void SetSessionGUID(const std::string& guid);
   void SetForeignSessionGUID(const std::string& guid);
+  void SetDerivativePoints(unsigned points);
+  void SetSmoothingPoints(unsigned points);
+
+  // ---- offered, but not called here
+
+  // Becomes a copy, with the other's document and what waits to be written there. Missing texts
+  // become empty ones.
+  void Assign(const UdmDataWorldInfo& other);
+
   // Each of these three writes the other two as well.
   void SetReplayDatasetId(unsigned dataSetId);
   void SetReplayActive(bool active);
   void SetReplayRate(double rate);
-  void SetDerivativePoints(unsigned points);
-  void SetSmoothingPoints(unsigned points);
 
  private:
   QorUdmDocumentId mDocumentId;

@@ -34,8 +34,6 @@ class UdmGraphInfo {
   unsigned Add();
   // Writes the fields that the record's mask names.
   bool Change() const;
-  // `graphId` becomes 0.
-  bool Remove();
 
   // Auxiliary graphs show an FFT or a histogram of another graph, their parent. Adding one, this is
   // the parent's id with the new graph's record; the answer is the new id, 0 on failure.
@@ -48,6 +46,11 @@ class UdmGraphInfo {
   static std::string ScalingModeFromUdm(QorUdmAutoscale mode);
   // An ordinary graph for an unknown name.
   static int GraphTypeToUdm(const pp::Var& name);
+
+  // ---- offered, but not called here
+
+  // `graphId` becomes 0.
+  bool Remove();
 
   unsigned graphId = 0;
   UdmRecord<_QorUdmGraphInfo, qor_udm_graph_info_destroy> info;

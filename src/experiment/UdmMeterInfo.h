@@ -28,6 +28,8 @@ class UdmMeterInfo : public UdmWrapperTemplate<_QorUdmMeterInfo, kMeterCalls> {
   // Without anything to write this does nothing, and is true.
   bool Store(unsigned docId) override;
 
+  // ---- offered, but not called here
+
   // Becomes a copy, with the other's id and what waits to be written there.
   void Assign(const UdmMeterInfo& other);
 

@@ -33,7 +33,6 @@ class UdmWrapper {
 
   // "manual-fit" and "measurement-tool"; None for any other name.
   static UdmObjectType StringToType(const std::string& name);
-  static std::string TypeToString(UdmObjectType type);
 
   // Null, and an error line, for a kind that is none.
   static std::unique_ptr<UdmWrapper> MakeWrapperOfType(UdmObjectType type, unsigned id);
@@ -41,6 +40,10 @@ class UdmWrapper {
   // All objects of the kind in the document's order, already fetched.
   static std::list<std::unique_ptr<UdmWrapper>> GetAllObjectsOfType(UdmObjectType type,
                                                                     unsigned docId);
+
+  // ---- offered, but not called here
+
+  static std::string TypeToString(UdmObjectType type);
 };
 
 }  // namespace qor

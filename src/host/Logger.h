@@ -51,16 +51,18 @@ class Logger {
   bool IsEnabled() const { return mEnabled; }
   void Enable(bool on) { mEnabled = on; }
 
+  // {"enabled", "level", "domains": {name: level}} with the effective levels of the known domains.
+  pp::VarDictionary GetConfig() const;
+  // Takes over what has the right type; false when `config` is not a dictionary.
+  bool SetConfig(const pp::Var& config) EXCLUDES(mMutex);
+
+  // ---- offered, but not called here
+
   LogLevel GetDomainLevel(const std::string& domain) const EXCLUDES(mMutex);
   void SetDomainLevel(const std::string& domain, LogLevel level) EXCLUDES(mMutex);
   void SetGlobalLevel(LogLevel level) EXCLUDES(mMutex);
   // Sets the global level and forgets the domains' own levels.
   void Reset(LogLevel level) EXCLUDES(mMutex);
-
-  // {"enabled", "level", "domains": {name: level}} with the effective levels of the known domains.
-  pp::VarDictionary GetConfig() const;
-  // Takes over what has the right type; false when `config` is not a dictionary.
-  bool SetConfig(const pp::Var& config) EXCLUDES(mMutex);
 
  private:
   Logger();

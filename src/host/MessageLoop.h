@@ -55,11 +55,14 @@ class MessageLoop {
 
   // The calling thread's loop, or a new one of its own that nothing runs.
   static MessageLoop GetCurrent();
-  // The same for the first thread that ever attached a loop.
-  static MessageLoop GetForMainThread();
-  static bool IsMainThread();
 
   bool operator==(const MessageLoop& other) const { return mContext == other.mContext; }
+
+  // ---- offered, but not called here
+
+  // GetCurrent for the first thread that ever attached a loop.
+  static MessageLoop GetForMainThread();
+  static bool IsMainThread();
 
  private:
   struct Context;

@@ -109,10 +109,13 @@ class SensorRecord {
   const GCalibrationPage& ActivePage() const;
 
   double CalibrateData(double raw) const;
-  // The reverse of the linear equation; other equations leave the value as it is.
-  double UncalibrateData(double value) const;
 
   EProbeType GetProbeType() const;
+
+  // ---- offered, but not called here
+
+  // The reverse of the linear equation; other equations leave the value as it is.
+  double UncalibrateData(double value) const;
 
  private:
   tagGSensorDDSRec mRecord;

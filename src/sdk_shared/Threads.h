@@ -81,6 +81,8 @@ class GThread {
   void OSSetPriority(EThreadPriority priority) { mThread.OSSetPriority(priority); }
   EThreadPriority OSGetPriority() const { return mThread.OSGetPriority(); }
 
+  // ---- offered, but not called here
+
   static void OSSetCurrentThreadPriority(EThreadPriority priority);
   static EThreadPriority OSGetCurrentThreadPriority();
   static void OSYield() { std::this_thread::yield(); }

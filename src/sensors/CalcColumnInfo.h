@@ -34,13 +34,17 @@ struct CalcColumnInfo {
   bool connectLines = true;
   std::string color = "auto";
 
-  // Both fill positions before `index` with 0 or empty ids; a negative index changes nothing.
-  void SetCoeff(int index, double value);
+  // Fills positions before `index` with empty ids; a negative index changes nothing.
   void SetColumnId(int index, const std::string& id);
 
   // The formula over the columns of these groups, one for each dependent. A column that is missing
   // becomes "" in it, so that compiling it reports the fault; group id 0 stands for none.
   std::string GetExpressionStr(const std::vector<uint32_t>& groupIds) const;
+
+  // ---- offered, but not called here
+
+  // Fills positions as SetColumnId does, with 0.
+  void SetCoeff(int index, double value);
 
  private:
   std::string EquationFunctionName() const;

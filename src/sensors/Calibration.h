@@ -78,7 +78,6 @@ class Calibration : public CalibrationTraits {
 
   // ---- coefficients
 
-  int GetNumCoeffs() const EXCLUDES(mMutex);
   std::vector<double> GetCoeffs() const EXCLUDES(mMutex);
   // Out of range a coefficient reads as 0 and can't be set.
   double GetNthCoeff(int n) const EXCLUDES(mMutex);
@@ -112,7 +111,6 @@ class Calibration : public CalibrationTraits {
 
   void AddConversion(ConversionPtr conversion);
   const std::vector<ConversionPtr>& GetConversions() const { return mConversions; }
-  std::vector<std::string> GetUnits() const;
 
   ConversionPtr GetConversionByUnit(const std::string& units) const;
   ConversionPtr GetConversionByInternalUnit(const std::string& units) const;
@@ -138,7 +136,6 @@ class Calibration : public CalibrationTraits {
 
   void AddCalcColumnInfo(std::shared_ptr<const CalcColumnInfo> column);
   const CalcColumns& GetCalcColumns() const { return mCalcColumns; }
-  std::shared_ptr<const CalcColumnInfo> GetCalcColumnInfo(QorUdmEqType type) const;
 
   // ---- the sensor's own record, whose pages after the first are in units of their own
 
@@ -146,6 +143,13 @@ class Calibration : public CalibrationTraits {
   void ApplyDDS(const SensorDDS& record) EXCLUDES(mMutex);
   // Turns coefficients for the base unit into those of a page with these internal units.
   bool ConvertForDDS(const std::string& units, std::vector<double>& coeffsInOut) const;
+
+  // ---- offered, but not called here
+
+  int GetNumCoeffs() const EXCLUDES(mMutex);
+  std::vector<std::string> GetUnits() const;
+  // Null when it brings no such column.
+  std::shared_ptr<const CalcColumnInfo> GetCalcColumnInfo(QorUdmEqType type) const;
 
  private:
   ConversionPtr Activate(ConversionPtr conversion) EXCLUDES(mMutex);

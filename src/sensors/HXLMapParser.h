@@ -78,8 +78,6 @@ class HXLMapParser {
 
   // The first node that an XPath query selects. One that is there but empty is the empty text.
   double ParseHXLMapForValueAtPath(const std::string& xpath, double defaultValue) const;
-  std::string ParseHXLMapForStringAtPath(const std::string& xpath,
-                                         const std::string& defaultValue) const;
 
   // ---- the built-in row of the order code
 
@@ -87,10 +85,15 @@ class HXLMapParser {
   uint32_t GetDefaultChannelMask() const { return mDefaultChannelMask; }
   // What the row doesn't have is kAuto, NaN, empty or 0.
   FuncType GetFunctionForChannel(int channel) const;
-  double GetCoefficient(int channel, size_t index) const;
   std::vector<double> GetCoefficients(int channel) const;
   uint32_t GetChannelExclusivityMask(int channel) const;
   std::string GetSoftSensorMap() const;
+
+  // ---- offered, but not called here
+
+  std::string ParseHXLMapForStringAtPath(const std::string& xpath,
+                                         const std::string& defaultValue) const;
+  double GetCoefficient(int channel, size_t index) const;
 
  private:
   class Document;

@@ -85,8 +85,6 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   std::shared_ptr<DeviceChild> GetChannel() const EXCLUDES(mMutex);
   std::shared_ptr<Device> GetDevice() const;
 
-  // Its device's experiment; 0 without a channel. Throws std::runtime_error when none is open.
-  uint32_t GetExperimentId() const EXCLUDES(mMutex);
   // Whether the channel is one of a real device of the newer family.
   bool IsHXL() const;
   bool IsGCDevice() const;
@@ -199,6 +197,11 @@ class Sensor : public std::enable_shared_from_this<Sensor> {
   Settings GetSettings() const EXCLUDES(mMutex);
   // Writes no record and tells nobody.
   void RestoreSettings(const Settings& settings) EXCLUDES(mMutex);
+
+  // ---- offered, but not called here
+
+  // Its device's experiment; 0 without a channel. Throws std::runtime_error when none is open.
+  uint32_t GetExperimentId() const EXCLUDES(mMutex);
 
  private:
   void SetChannel(DeviceChild* channel) EXCLUDES(mMutex);

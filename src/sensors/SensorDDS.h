@@ -41,11 +41,14 @@ class SensorDDS : public tagGSensorDDSRec {
 
   int GetActiveCalPage() const;
   void SetActiveCalPage(unsigned char page);
+  // Writes the first three coefficients of any page, or as many as are given.
+  void SetPageCoeffs(int page, const std::vector<double>& coeffs);
+
+  // ---- offered, but not called here
+
   // Both write the active page; the units are cut to seven bytes.
   void SetDDSUnits(const char* units);
   void SetDDSCoeffs(float a, float b, float c);
-  // Writes the first three coefficients of any page, or as many as are given.
-  void SetPageCoeffs(int page, const std::vector<double>& coeffs);
 };
 
 // Several lines, for the log.

@@ -24,11 +24,6 @@ class BLECharacteristic {
 
   BLECharacteristic(std::shared_ptr<BLELink> link, qor::BleCharacteristicId id, uint8_t properties);
 
-  bool AllowsNotifications() const { return mProperties & qor::kBleNotify; }
-  bool AllowsWriting() const {
-    return mProperties & (qor::kBleWrite | qor::kBleWriteWithoutResponse);
-  }
-
   // Completions may be empty. They are matched to answers by their order; a notified value answers
   // a read too. A write without response has no answer, so its completion is never called.
   void Read(ReadCompletion completion) EXCLUDES(mMutex);
@@ -46,6 +41,13 @@ class BLECharacteristic {
   // The answers, from the peripheral.
   void ReadDidComplete(bool ok, Bytes value) EXCLUDES(mMutex);
   void WriteDidComplete(bool ok) EXCLUDES(mMutex);
+
+  // ---- offered, but not called here
+
+  bool AllowsNotifications() const { return mProperties & qor::kBleNotify; }
+  bool AllowsWriting() const {
+    return mProperties & (qor::kBleWrite | qor::kBleWriteWithoutResponse);
+  }
 
  private:
   void SetNotificationCallback(NotificationCallback callback) EXCLUDES(mMutex);

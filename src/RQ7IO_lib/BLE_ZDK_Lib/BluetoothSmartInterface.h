@@ -34,6 +34,8 @@ class BluetoothSmartInterface : public HWInterface {
   std::string UserDisplayableName() const override { return mPeripheral->Name(); }
   bool IsCollecting() const override { return mIsCollecting; }
 
+  // ---- offered, but not called here
+
   // Tells the observers.
   void MetaDataUpdated();
 

@@ -49,12 +49,14 @@ class GDeviceIO {
   int Read(void* buffer, int* length, int timeoutMs);
   int Write(const void* bytes, int* length);
   int Write(const char* text);
-  int TunneledWriteToFifo(const void* bytes, int* length);
   int ClearIO();
 
   int BytesAvailable();
   bool IsOpen() const { return mOpen; }
 
+  // ---- offered, but not called here
+
+  int TunneledWriteToFifo(const void* bytes, int* length);
   virtual int OSNegotiateReadCallbackPriority(int priority) { return priority; }
   virtual bool OSIsUSBDevice() const { return true; }
 

@@ -22,15 +22,19 @@ class GMBLBluetoothSmartSource final : public GMBLSource {
 
   double GetFastestPossibleDeltaT(double wanted, bool realTime, bool remote) override;
   double GetActualDeltaTUsed() override { return 0.001; }
+  // The sensor's record of 128 bytes. Only that of channel 1 can be read, where the interface
+  // offers it.
+  int MBLReadSensorDDSMemoryBlock(unsigned long channel, unsigned char* record,
+                                  int length) override;
+
+  // ---- offered, but not called here
+
   std::string GetPortDescription() const;
 
   bool IsChannelBuiltIn(unsigned long /*channel*/) const { return false; }
   bool IsIdentifyPossible() const { return true; }
 
-  // The sensor's record of 128 bytes. Only that of channel 1 can be read, where the interface
-  // offers it; nobody learns of a write that failed.
-  int MBLReadSensorDDSMemoryBlock(unsigned long channel, unsigned char* record,
-                                  int length) override;
+  // Nobody learns of a write that failed.
   int MBLWriteSensorDDSMemoryBlock(unsigned long channel, const unsigned char* record, int length);
 };
 

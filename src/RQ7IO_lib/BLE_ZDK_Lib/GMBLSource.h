@@ -89,17 +89,20 @@ class GMBLSource : public GDeviceIOSource, public GMBLOperations {
   // Empties one channel, or with channel -1 those of the mask.
   int ClearMeasurementBuffer(int channel, uint32_t channelMask) EXCLUDES(mMutex);
 
-  // When the device last said that it had lost measurements; -1 for never.
-  int64_t GetErrorTimestamp() const { return mErrorTimestamp; }
   void SetErrorTimestamp(int64_t time) { mErrorTimestamp = time; }
-  // The same, leaving -1 in its place.
+  // When the device last said that it had lost measurements, leaving -1 in its place; -1 for never.
   int64_t TakeErrorTimestamp() { return mErrorTimestamp.exchange(-1); }
 
   // For the transport to call, on any thread, when the connection is lost.
   void HandleTroubleCommunicating();
 
+  // ---- offered, but not called here
+
   // The location of the port that InitDevice was given.
   std::string GetDeviceID() const;
+
+  // Leaves it in its place.
+  int64_t GetErrorTimestamp() const { return mErrorTimestamp; }
 
  protected:
   // Null when there is no such channel.

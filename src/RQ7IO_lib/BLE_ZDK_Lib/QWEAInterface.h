@@ -41,14 +41,17 @@ class QWEAInterface : public FenWirelessInterface {
 
   Calibration PhCalibration() const EXCLUDES(mCalibrationMutex);
 
+  // A coefficient that doesn't fit its 16 bits wraps.
+  static QOR_QW_PHCalibrationRec EncodeAdcTopHCalibration(const Calibration& calibration);
+  static Calibration DecodeAdcTopHCalibration(const QOR_QW_PHCalibrationRec& record);
+
+  // ---- offered, but not called here
+
   // Holds once the device has stored it. The completion may be empty.
   void SaveADCToPHCalibration(double slope, double intercept, ZDKCompletion completion);
   // Holds at once.
   void RestoreFactoryCalibration(ZDKCompletion completion);
 
-  // A coefficient that doesn't fit its 16 bits wraps.
-  static QOR_QW_PHCalibrationRec EncodeAdcTopHCalibration(const Calibration& calibration);
-  static Calibration DecodeAdcTopHCalibration(const QOR_QW_PHCalibrationRec& record);
   // What is left of a calibration that the device has stored.
   static Calibration RoundTripADCToPHCalibration(const Calibration& calibration) {
     return DecodeAdcTopHCalibration(EncodeAdcTopHCalibration(calibration));
