@@ -163,7 +163,6 @@ void DeviceControl::OnDeviceRemoved(std::shared_ptr<Device> device) {
 }
 
 void DeviceControl::RemoveDevice(std::shared_ptr<Device> device) {
-  mExperiment.GetUdm().ReleaseRequiredDevice(device->GetSourceId());
   Manager().RemoveDevice(device);
   if (IsActive(device)) {
     const bool isDisconnected = DisconnectDevice(device);

@@ -48,9 +48,14 @@ QorUdmSourceType SourceTypeOf(const Device& device) {
   return kQorUdmSourceUnknown;
 }
 
+// The others have no name in a document.
 bool IsNamedByOrderCode(QorUdmSourceType type) {
   return type == kQorUdmSourceGenericBLE || type == kQorUdmSourceFenDirect ||
          type == kQorUdmSourceFenDirectBLE;
+}
+
+std::string SourceNameOf(const Device& device) {
+  return IsNamedByOrderCode(SourceTypeOf(device)) ? device.GetOrderCode() : "";
 }
 
 // 0 when the document refuses.
@@ -95,31 +100,24 @@ std::set<int> ChannelsInUse(uint32_t documentId, uint32_t sourceId) {
   return channels;
 }
 
-// Those that the document has for such a device.
-std::vector<uint32_t> FindSources(uint32_t documentId, const Device& device) {
-  const QorUdmSourceType kind = SourceTypeOf(device);
-  const std::string name = IsNamedByOrderCode(kind) ? device.GetOrderCode() : "";
+// The document's sources of that name, or without a name and of that kind.
+std::vector<uint32_t> FindSources(const Udm& udm, const std::string& name, QorUdmSourceType kind) {
   std::vector<uint32_t> sources;
-  UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
-  const uint32_t count = qor_udm_source_count(documentId);
-  for (uint32_t n = 0; n < count; ++n) {
-    const uint32_t id = qor_udm_source_get_nth(documentId, n);
-    if (qor_udm_source_get_info(documentId, id, source.Clear()) && UdmText(source->name) == name &&
-        (!name.empty() || source->type == kind))
-      sources.push_back(id);
-  }
+  for (const Udm::RequiredDevice& source : udm.GetRequiredDevices())
+    if (source.name == name && (!name.empty() || source.kind == kind))
+      sources.push_back(source.sourceId);
   return sources;
 }
 
-// A source of such a device that isn't taken, or 0. Files may have several from one device: the one
-// with the most channels in use is the one that it was used with.
-uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
+// One of them that isn't taken, or 0. Files may have several from one device: the one with the most
+// channels in use is the one that it was used with.
+uint32_t FindSourceLeft(const Udm& udm, const std::string& name, QorUdmSourceType kind,
                         const std::vector<uint32_t>& taken) {
   uint32_t best = 0;
   size_t mostChannels = 0;
-  for (const uint32_t id : FindSources(documentId, device)) {
+  for (const uint32_t id : FindSources(udm, name, kind)) {
     if (std::ranges::count(taken, id) > 0) continue;
-    const size_t channels = ChannelsInUse(documentId, id).size();
+    const size_t channels = ChannelsInUse(udm.GetDocumentId(), id).size();
     if (best != 0 && channels <= mostChannels) continue;
     best = id;
     mostChannels = channels;
@@ -129,9 +127,10 @@ uint32_t FindSourceLeft(uint32_t documentId, const Device& device,
 
 // Older files have the sensors of several like devices under one source. Those that are one too
 // many for it, and that nobody has, are for a device that is to get the source `sourceId`.
-std::vector<uint32_t> FindSensorsToTake(uint32_t documentId, const Device& device,
-                                        uint32_t sourceId) {
-  const std::vector<uint32_t> sources = FindSources(documentId, device);
+std::vector<uint32_t> FindSensorsToTake(const Udm& udm, const Device& device, uint32_t sourceId) {
+  const uint32_t documentId = udm.GetDocumentId();
+  const std::vector<uint32_t> sources =
+      FindSources(udm, SourceNameOf(device), SourceTypeOf(device));
   std::map<std::tuple<uint32_t, uint32_t, std::string>, std::vector<uint32_t>> places;
   for (const SensorRecord& sensor : SensorsInUse(documentId))
     if (sensor->source_id != sourceId && std::ranges::count(sources, sensor->source_id) > 0)
@@ -179,16 +178,18 @@ uint32_t DeviceControl::ClaimSource(const Device& device) const {
   const bool isSpectrometer = IsXJ() || kind == kQorUdmSourceOceanOptics;
   const std::string name = isSpectrometer ? "SPEC" : device.GetOrderCode();
   for (const auto& taken : {known, inUse}) {
-    if (const uint32_t id = FindSourceLeft(mExperiment.GetId(), device, taken)) return id;
+    if (const uint32_t id = FindSourceLeft(udm, SourceNameOf(device), kind, taken)) return id;
+    // A file may call its devices otherwise than we do.
+    if (!mExperiment.IsImported()) continue;
     if (const uint32_t id = udm.ClaimRequiredDevice(name, taken)) return id;
-    if (const uint32_t id = udm.ClaimRequiredDevice(kind, taken)) return id;
+    if (const uint32_t id = FindSourceLeft(udm, "", kind, taken)) return id;
   }
   return 0;
 }
 
 bool DeviceControl::IsRequired(const std::shared_ptr<Device>& device) const {
   return !mExperiment.IsStudentMode() || GetSourceId(device) != 0 || ClaimSource(*device) != 0 ||
-         !FindSensorsToTake(mExperiment.GetId(), *device, 0).empty();
+         !FindSensorsToTake(mExperiment.GetUdm(), *device, 0).empty();
 }
 
 void DeviceControl::SetSourceId(const std::shared_ptr<Device>& device, uint32_t sourceId) {
@@ -206,7 +207,7 @@ void DeviceControl::BindToSource(const std::shared_ptr<Device>& device, uint32_t
   // Read first: with the id the device begins to enter its present sensors, one by one.
   std::set<int> inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
   if (inUse.empty()) {
-    for (const uint32_t id : FindSensorsToTake(mExperiment.GetId(), *device, sourceId))
+    for (const uint32_t id : FindSensorsToTake(mExperiment.GetUdm(), *device, sourceId))
       qor_udm_sensor_set_source(mExperiment.GetId(), id, sourceId);
     inUse = ChannelsInUse(mExperiment.GetId(), sourceId);
   }

@@ -178,7 +178,6 @@ void Udm::EndTypedSession() {
 }
 
 void Udm::ClearAll() {
-  mRequiredDevices.clear();
   if (const QorUdmDocumentId documentId = mDocumentId.exchange(0))
     qor_udm_document_free(documentId);
 }

@@ -2,7 +2,6 @@
 
 #include <atomic>
 #include <list>
-#include <optional>
 #include <span>
 #include <string>
 #include <vector>
@@ -24,12 +23,11 @@ enum class CVSCurrentRange : uint32_t;
 // It runs on the experiment's loop; the readers of settings may be called from any thread.
 class Udm {
  public:
-  // A device that the loaded document expects.
+  // A device that the document was used with, and expects again: one of its sources.
   struct RequiredDevice {
-    std::string name;
-    std::optional<QorUdmSourceType> kind;  // of one that the document doesn't name
+    std::string name;  // empty for most kinds
+    QorUdmSourceType kind;
     unsigned sourceId;
-    bool claimed;
   };
 
   explicit Udm(Experiment& experiment);
@@ -54,7 +52,7 @@ class Udm {
   // without its settings for runs.
   void EndTypedSession();
 
-  // Closes the document, and forgets which devices it needs.
+  // Closes the document.
   void ClearAll();
 
   // Reads which application wrote the document, and its version; false without a valid one.
@@ -91,13 +89,13 @@ class Udm {
   bool Save(const std::string& path);
   bool Export(const std::string& path, const std::string& /*format*/) { return Save(path); }
 
-  void PopulateRequiredDevices();
-  // The document's first source of that name, or without a name and of that kind, that isn't
-  // `taken`; 0 when it has none.
+  // In the document's order, with those that have come since it was loaded.
+  std::vector<RequiredDevice> GetRequiredDevices() const;
+
+  // The first one of that name that isn't `taken`; 0 when there is none. A spectrometer without a
+  // name goes by "SPEC".
   unsigned ClaimRequiredDevice(const std::string& name,
                                const std::vector<uint32_t>& taken = {}) const;
-  unsigned ClaimRequiredDevice(QorUdmSourceType kind, const std::vector<uint32_t>& taken) const;
-  bool ReleaseRequiredDevice(unsigned sourceId);
 
   // ---- settings kept in the document
 
@@ -166,8 +164,8 @@ class Udm {
     auto operator<=>(const Version&) const = default;
   };
 
-  template <class Matches>
-  unsigned FindRequiredDevice(const Matches& matches, const std::vector<uint32_t>& taken) const;
+  // Switches the simulated spectrometer on where the document has it: nobody can plug that in.
+  void PopulateRequiredDevices() const;
 
   bool CreateDocument(unsigned number, QorUdmOsType os, const std::string& version,
                       const std::string& appName);
@@ -181,7 +179,6 @@ class Udm {
   Experiment& mExperiment;
   std::atomic<QorUdmDocumentId> mDocumentId{0};
   std::atomic<QorUdmSessionType> mSessionType{};
-  std::vector<RequiredDevice> mRequiredDevices;
   QorUdmAppType mCreatorApp{};
   Version mVersion;
 };

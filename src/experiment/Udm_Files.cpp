@@ -67,6 +67,16 @@ std::string Utf16Bytes(std::string_view text) {
   return bytes;
 }
 
+// In Ramsett the simulated device is one, too.
+bool IsNamelessSpectrometer(const Udm::RequiredDevice& device) {
+  return device.name.empty() &&
+         (device.kind == kQorUdmSourceOceanOptics || (device.kind == kQorUdmSourceSoft && IsXJ()));
+}
+
+std::string ClaimName(const Udm::RequiredDevice& device) {
+  return IsNamelessSpectrometer(device) ? "SPEC" : device.name;
+}
+
 }  // namespace
 
 QorUdmDocumentId Udm::DeserializeStandalone(const pp::VarDictionary& params) {
@@ -167,55 +177,40 @@ bool Udm::LoadDocument() {
   return true;
 }
 
-void Udm::PopulateRequiredDevices() {
+std::vector<Udm::RequiredDevice> Udm::GetRequiredDevices() const {
+  std::vector<RequiredDevice> devices;
+  UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
   const uint32_t count = qor_udm_source_count(mDocumentId);
-  for (uint32_t i = 0; i < count; ++i) {
-    const uint32_t sourceId = qor_udm_source_get_nth(mDocumentId, i);
-    UdmRecord<_QorUdmSourceInfo, qor_udm_source_info_destroy> source;
-    if (!qor_udm_source_get_info(mDocumentId, sourceId, &*source)) continue;
-    const std::string name = UdmText(source->name);
-    if (!name.empty()) {
-      Log("%s, %d: adding required device '%s', sourceId %u", __func__, __LINE__, name.c_str(),
-          sourceId);
-      mRequiredDevices.push_back({name, std::nullopt, sourceId, false});
+  for (uint32_t n = 0; n < count; ++n) {
+    const uint32_t id = qor_udm_source_get_nth(mDocumentId, n);
+    if (qor_udm_source_get_info(mDocumentId, id, source.Clear()))
+      devices.push_back({UdmText(source->name), source->type, id});
+  }
+  return devices;
+}
+
+void Udm::PopulateRequiredDevices() const {
+  for (const RequiredDevice& device : GetRequiredDevices()) {
+    if (!IsNamelessSpectrometer(device)) {
+      Log("%s, %d: adding required device '%s', sourceId %u", __func__, __LINE__,
+          device.name.c_str(), device.sourceId);
       continue;
     }
-    const bool isSimulated = source->type == kQorUdmSourceSoft && IsXJ();
-    const bool isSpectrometer = source->type == kQorUdmSourceOceanOptics || isSimulated;
-    Log("%s, %d: adding required %s device, sourceId %u", __func__, __LINE__,
-        isSpectrometer ? "spec" : "nameless", sourceId);
-    mRequiredDevices.push_back({isSpectrometer ? "SPEC" : "", source->type, sourceId, false});
+    Log("%s, %d: adding required spec device, sourceId %u", __func__, __LINE__, device.sourceId);
     const auto listed = USBDeviceList::Instance()->GetDeviceList();
-    if (isSimulated &&
+    if (device.kind == kQorUdmSourceSoft &&
         std::ranges::count(listed, kSoftDeviceDesc.productId, &USBDeviceDesc::productId) == 0)
       if (const auto controller = mExperiment.GetController()) controller->EnableSoftDevice();
   }
 }
 
-template <class Matches>
-unsigned Udm::FindRequiredDevice(const Matches& matches, const std::vector<uint32_t>& taken) const {
-  for (const RequiredDevice& device : mRequiredDevices)
-    if (matches(device) && !device.claimed && std::ranges::count(taken, device.sourceId) == 0)
-      return device.sourceId;
-  return 0;
-}
-
 unsigned Udm::ClaimRequiredDevice(const std::string& name,
                                   const std::vector<uint32_t>& taken) const {
-  return FindRequiredDevice(
-      [&](const RequiredDevice& device) { return !name.empty() && device.name == name; }, taken);
-}
-
-unsigned Udm::ClaimRequiredDevice(QorUdmSourceType kind, const std::vector<uint32_t>& taken) const {
-  return FindRequiredDevice([&](const RequiredDevice& device) { return device.kind == kind; },
-                            taken);
-}
-
-bool Udm::ReleaseRequiredDevice(unsigned sourceId) {
-  const auto found = std::ranges::find(mRequiredDevices, sourceId, &RequiredDevice::sourceId);
-  if (found == mRequiredDevices.end()) return false;
-  found->claimed = false;
-  return true;
+  if (name.empty()) return 0;
+  for (const RequiredDevice& device : GetRequiredDevices())
+    if (ClaimName(device) == name && std::ranges::count(taken, device.sourceId) == 0)
+      return device.sourceId;
+  return 0;
 }
 
 UdmOwnedText Udm::ExportToString(const pp::VarDictionary& params, unsigned& age) {

@@ -232,7 +232,7 @@ TEST(Import, ListsTheDevicesThatADocumentNeeds) {
   const auto experiment = laboratory.Factory().NewExperiment();
   _QorUdmSourceInfo source;
   source.type = kQorUdmSourceFenDirect;
-  source.name = "Go Link";
+  source.name = "Fen!Link";
   const uint32_t named = qor_udm_source_add(experiment->GetId(), &source);
   source = {};
   source.type = kQorUdmSourceOceanOptics;
@@ -240,12 +240,11 @@ TEST(Import, ListsTheDevicesThatADocumentNeeds) {
 
   const auto again = laboratory.Import(Export(*experiment));
   Udm& udm = again->GetUdm();
-  EXPECT_EQ(udm.ClaimRequiredDevice("Go Link"), named);
-  EXPECT_EQ(udm.ClaimRequiredDevice("Go Link"), named);
+  EXPECT_EQ(udm.ClaimRequiredDevice("Fen!Link"), named);
+  EXPECT_EQ(udm.ClaimRequiredDevice("Fen!Link", {named}), 0u);
   EXPECT_EQ(udm.ClaimRequiredDevice("SPEC"), spectrometer);
-  EXPECT_EQ(udm.ClaimRequiredDevice("go link"), 0u);
-  EXPECT_TRUE(udm.ReleaseRequiredDevice(named));
-  EXPECT_FALSE(udm.ReleaseRequiredDevice(999));
+  EXPECT_EQ(udm.ClaimRequiredDevice("fen!link"), 0u);
+  EXPECT_EQ(udm.ClaimRequiredDevice(""), 0u);
 }
 
 TEST(Import, BringsTheSimulatedSpectrometerOnlyToTheApplicationForSpectra) {
