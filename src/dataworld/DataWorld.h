@@ -293,8 +293,12 @@ class DataWorld {
     std::string newUnit;
   };
   std::vector<std::shared_ptr<SensorStore>> SensorStoresOf(const DataGroup& group) const;
+  // Both convert what a group holds. False, and nothing has changed, when that can't be.
+  bool ConvertMeasured(const DataGroup& group,
+                       const std::vector<std::shared_ptr<SensorStore>>& stores,
+                       const std::string& unit);
+  bool ConvertTimes(DataGroup& group, const std::string& unit);
   void ConvertColumns(const DataGroup& group, const UnitChange& change, bool isMotion);
-  void ChangeTimeUnit(DataGroup& group, const TimeStore& times, const std::string& unit);
 
   // One data set of a document that is being loaded. `groupsByName` names the groups of the columns
   // of the first one that has any.

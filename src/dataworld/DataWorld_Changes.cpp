@@ -80,17 +80,29 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     Log("Could not find store for column %u", columnId);
     return false;
   }
-  const std::string oldUnit = group->GetParams()->units;
-  if (oldUnit == unit) {
+  if (group->GetParams()->units == unit) {
     Log("No unit change.");
     return true;
   }
 
   // A data set may hold a typed copy of measured values or times: the group has one unit all the
   // same.
-  const auto stores = SensorStoresOf(*group);
-  const auto sensorStore = stores.empty() ? nullptr : stores.back();
-  auto sensor = sensorStore ? sensorStore->GetSensor() : nullptr;
+  const auto measured = SensorStoresOf(*group);
+  if (!(measured.empty() ? ConvertTimes(*group, unit) : ConvertMeasured(*group, measured, unit)))
+    return false;
+  group->SetUnit(unit, false, false);
+  if (const auto reporter = mRowReporter.Lock())
+    reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
+  return true;
+}
+
+bool DataWorld::ConvertMeasured(const DataGroup& group,
+                                const std::vector<std::shared_ptr<SensorStore>>& stores,
+                                const std::string& unit) {
+  const std::string oldUnit = group.GetParams()->units;
+  const auto& sensorStore = stores.back();
+  const uint32_t columnId = sensorStore->GetColumnId();
+  auto sensor = sensorStore->GetSensor();
   const uint32_t served = sensor ? sensor->GetRecord().documentId : 0;
   const bool isLent = served != 0 && served != GetExperimentId();
   // Its unit is then that of another experiment's column, which would get values in this one's.
@@ -98,54 +110,52 @@ bool DataWorld::ChangeUnit(uint32_t columnId, const std::string& unit) {
     Log(LogLevel::kWarning, "The sensor of column %u serves experiment %u", columnId, served);
     return false;
   }
-  const bool isSensorAway = sensorStore && (!sensor || isLent);
+  const bool isSensorAway = !sensor || isLent;
   if (isSensorAway) sensorStore->SetSensor(sensor = StandInFor(*sensorStore, oldUnit, unit));
-  if (sensor) {
-    const auto from = sensor->GetActiveConversion();
-    // Only the label would change, above numbers that stay in the old unit.
-    if (from && !sensor->GetCalibration()->GetConversionByUnit(unit)) {
-      Log(LogLevel::kWarning, "The sensor of column %u has no unit '%s'", columnId, unit.c_str());
-      return false;
-    }
-    for (const auto& each : stores) each->HoldUnit();
-    sensorStore->SetUnit(unit, false);
-    if (const auto to = sensor->GetActiveConversion()) {
-      ConvertColumns(*group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit},
-                     sensor->GetDataMode() == SensorDataMode::kMotion);
-      FlushDirtyRows();
-      if (const auto delegate = mDelegate.Lock())
-        delegate->OnSensorUnitChanged(sensorStore->GetSensorId(), from.get(), *to);
-    }
-    for (const auto& each : stores) each->ReleaseUnit();
-    if (isSensorAway) sensorStore->SetSensor(nullptr);
-  } else if (const auto times = TimesAmong(GetStoresForGroupId(group->GetGroupId()))) {
-    if (FromSeconds(unit)) {
-      ChangeTimeUnit(*group, *times, unit);
-    } else if (!times->IsNameOfUnit(unit) &&
-               qor_udm_datacolumn_group_has_data(GetExperimentId(), group->GetGroupId())) {
-      // Later runs add to them.
-      Log(LogLevel::kWarning, "The times of column %u can't be in '%s'", columnId, unit.c_str());
-      return false;
-    }
+  if (!sensor) return true;
+  const auto from = sensor->GetActiveConversion();
+  // Only the label would change, above numbers that stay in the old unit.
+  if (from && !sensor->GetCalibration()->GetConversionByUnit(unit)) {
+    Log(LogLevel::kWarning, "The sensor of column %u has no unit '%s'", columnId, unit.c_str());
+    return false;
   }
-  group->SetUnit(unit, false, false);
-  if (const auto reporter = mRowReporter.Lock())
-    reporter->UnitChangedFinishedForColumn(static_cast<int>(columnId));
+  for (const auto& each : stores) each->HoldUnit();
+  sensorStore->SetUnit(unit, false);
+  if (const auto to = sensor->GetActiveConversion()) {
+    ConvertColumns(group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit},
+                   sensor->GetDataMode() == SensorDataMode::kMotion);
+    FlushDirtyRows();
+    if (const auto delegate = mDelegate.Lock())
+      delegate->OnSensorUnitChanged(sensorStore->GetSensorId(), from.get(), *to);
+  }
+  for (const auto& each : stores) each->ReleaseUnit();
+  if (isSensorAway) sensorStore->SetSensor(nullptr);
   return true;
 }
 
-void DataWorld::ChangeTimeUnit(DataGroup& group, const TimeStore& times, const std::string& unit) {
-  const std::string oldUnit = TimeStore::UnitName(times.GetTimeUnit());
+bool DataWorld::ConvertTimes(DataGroup& group, const std::string& unit) {
+  const auto times = TimesAmong(GetStoresForGroupId(group.GetGroupId()));
+  if (!times) return true;
+  const auto to = FromSeconds(unit);
+  if (!to) {
+    if (times->IsNameOfUnit(unit) ||
+        !qor_udm_datacolumn_group_has_data(GetExperimentId(), group.GetGroupId()))
+      return true;
+    // Later runs add to them.
+    Log(LogLevel::kWarning, "The times of column %u can't be in '%s'", times->GetColumnId(),
+        unit.c_str());
+    return false;
+  }
+  const std::string oldUnit = TimeStore::UnitName(times->GetTimeUnit());
+  const auto from = FromSeconds(oldUnit);
   for (const uint32_t id : group.GetColumnIds())
     if (const auto each = std::dynamic_pointer_cast<TimeStore>(FindStoreForColumn(id)))
       each->HoldUnit();
-  group.SetPrecision(times.PrecisionIn(unit), true, false);
+  group.SetPrecision(times->PrecisionIn(unit), true, false);
   group.SetUnit(unit, false, false);
-  ConvertColumns(
-      group,
-      {.from = FromSeconds(oldUnit), .to = FromSeconds(unit), .oldUnit = oldUnit, .newUnit = unit},
-      false);
+  ConvertColumns(group, {.from = from, .to = to, .oldUnit = oldUnit, .newUnit = unit}, false);
   FlushDirtyRows();
+  return true;
 }
 
 bool DataWorld::IsUnitOfValues(const DataGroup& group, const std::string& unit) const {
