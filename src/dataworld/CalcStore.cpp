@@ -281,6 +281,13 @@ bool CalcStore::ReturnsDatasetIds() const {
   return equation && equation->ReturnsDatasetIds();
 }
 
+std::vector<uint32_t> CalcStore::GetInputGroups() const {
+  const auto equation = GetEquation();
+  const auto params = GetGroup() ? GetGroup()->GetParams() : nullptr;
+  if (params && (params->calcCustomEqNeedsParsing || !equation)) return params->calcDependentGroups;
+  return equation ? equation->GetInputGroups() : std::vector<uint32_t>();
+}
+
 bool CalcStore::IsDependentStore(uint32_t columnId) const {
   const auto equation = GetEquation();
   const auto dataSet = GetDataSet();
@@ -304,11 +311,8 @@ bool CalcStore::IsDependentStore(const std::shared_ptr<DataStore>& store) const 
 
 bool CalcStore::NeedsColumn(uint32_t columnId) const {
   if (IsDependentStore(columnId)) return true;
-  // Until then only the group knows the inputs.
   const auto dataSet = GetDataSet();
-  const auto params = GetGroup() ? GetGroup()->GetParams() : nullptr;
-  return dataSet && params && params->calcCustomEqNeedsParsing &&
-         std::ranges::any_of(params->calcDependentGroups, [&](uint32_t groupId) {
+  return dataSet && std::ranges::any_of(GetInputGroups(), [&](uint32_t groupId) {
            const auto input = dataSet->World().GetDataGroup(groupId);
            return input && input->HasColumn(columnId);
          });

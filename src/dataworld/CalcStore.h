@@ -105,6 +105,10 @@ class CalcStore : public DataStoreT<double> {
   // Whether the formula gives the ids of data sets: such a column shows their names.
   bool ReturnsDatasetIds() const;
 
+  // The groups that the formula reads. Until the client has parsed it, only its own group knows
+  // them.
+  std::vector<uint32_t> GetInputGroups() const;
+
   // Whether the column's values feed this one.
   bool IsDependentStore(uint32_t columnId) const;
   bool IsDependentStore(const std::shared_ptr<DataStore>& store) const;

@@ -29,13 +29,9 @@ std::shared_ptr<DataGroup> FindSharedGroup(const StoreCollection& dataSet,
 
 // Whether the data set has the columns that the formula reads.
 bool HasInputsOf(const StoreCollection& dataSet, const CalcStore& formula) {
-  const auto params = formula.GetGroup()->GetParams();
-  const auto equation = formula.GetEquation();
-  // Until the client has parsed a formula, only its group knows the inputs.
-  const auto& inputs = params->calcCustomEqNeedsParsing || !equation ? params->calcDependentGroups
-                                                                     : equation->GetInputGroups();
-  return std::ranges::all_of(
-      inputs, [&](uint32_t groupId) { return dataSet.GetDataStoreByGroupId(groupId) != nullptr; });
+  return std::ranges::all_of(formula.GetInputGroups(), [&](uint32_t groupId) {
+    return dataSet.GetDataStoreByGroupId(groupId) != nullptr;
+  });
 }
 
 // A formula that the earlier runs have and this one doesn't, although its inputs are here.

@@ -37,12 +37,6 @@ DataGroupParams ParamsOf(const DataStore& store) {
   return store.GetGroup() ? *store.GetGroup()->GetParams() : DataGroupParams();
 }
 
-// Also before the client has parsed the formula, while the column follows nothing.
-bool IsComputedFrom(const CalcStore& store, const DataStore& input) {
-  return store.IsDependentStore(input.GetColumnId()) ||
-         std::ranges::count(ParamsOf(store).calcDependentGroups, input.GetGroupId()) != 0;
-}
-
 double ConvertMassToGrams(const VAObjectProperties& object) {
   constexpr struct {
     const char* unit;
@@ -145,7 +139,7 @@ std::shared_ptr<CalcStore> VideoAnalysis::FindDerivative(const Derivative& deriv
   if (!dataSet) return nullptr;
   for (const auto& store : dataSet->GetDataStores<CalcStore>()) {
     const auto equation = store->GetEquation();
-    if (!equation || !IsComputedFrom(*store, source)) continue;
+    if (!equation || !store->NeedsColumn(source.GetColumnId())) continue;
     const QorUdmEqType type = equation->GetType();
     if (type == derivative.type || type == derivative.parsedType) return store;
     // A client may have sent the tree as a custom formula. One that users may edit is their own.
@@ -165,7 +159,7 @@ auto VideoAnalysis::FindPolar(Pair<uint32_t> columnIds) const
   if (!x || !y) return std::nullopt;
   Pair<std::shared_ptr<CalcStore>> polar;
   for (const auto& store : dataSet->GetDataStores<CalcStore>()) {
-    if (!IsComputedFrom(*store, *x) || !IsComputedFrom(*store, *y)) continue;
+    if (!store->NeedsColumn(columnIds.first) || !store->NeedsColumn(columnIds.second)) continue;
     if (store->GetEquationType() == kPolarRadius) polar.first = store;
     if (store->GetEquationType() == kPolarAngle) polar.second = store;
     if (polar.first && polar.second) return polar;
