@@ -100,7 +100,6 @@ class ClientReports : public DataWorldDelegate, public RowReporter, public Repla
   void BeginImport(bool isCsv);
   void EndImport();
   // Until the client has taken an imported experiment over, or a new one is set up.
-  bool IsLoading() const { return mLoading; }
   void EndLoading() { mLoading = false; }
 
   // Adds "experimentId" and sends, unless the reports have ended. Any thread.

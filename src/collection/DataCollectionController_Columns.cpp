@@ -82,8 +82,7 @@ std::shared_ptr<StoreCollection> DataCollectionController::PrepareStoreCollectio
     dataSet = mExperiment.GetDataWorld().CreateStoreCollection(&description, nullptr);
   }
   if (!dataSet) return nullptr;
-  if ((mExperiment.IsImported() || IsLoading()) &&
-      (UsesSensors() || !dataSet->GetStores().empty())) {
+  if (mExperiment.IsImported() && (UsesSensors() || !dataSet->GetStores().empty())) {
     Log("DataCollectionController::PrepareStoreCollection: imported DCC experiment");
   } else if (mDataCollection.IsRunning() || mDataCollection.IsEnding()) {
     mPrepareAfterRun = true;

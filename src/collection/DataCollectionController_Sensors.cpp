@@ -230,7 +230,7 @@ void DataCollectionController::RemoveSensor(std::shared_ptr<Sensor> sensor,
     // A device that comes back into reach finds the user's settings: its other sensors don't count.
     if (!isAwaited && !std::ranges::all_of(mDataCollection.GetSensors(), isLeaving))
       RecomputeCollectionParams(mDataCollection.GetSensors(), Sensors{sensor});
-  } else if (!mExperiment.IsImported() && !IsLoading()) {
+  } else if (!mExperiment.IsImported()) {
     ReturnToManualColumns(*dataSet);
   }
 }
