@@ -241,12 +241,20 @@ int Session::Open(const pp::VarDictionary& params) {
 }
 
 int Session::Import(const std::string& document, const std::string& format) {
-  const pp::Var result =
-      Call("import", Json(R"({"path": "saved", "format": $, "content": $, "subset": null})", format, document));
+  const pp::Var result = Call(
+      "import",
+      Json(R"({"path": "saved", "format": $, "content": $, "subset": null})", format, document));
   mExperimentId = At(result, "experimentId").AsInt();
   Call("sw:ignore-added-sensors", R"({"ignoreSensors": false})");
   Call("experiment-restoring");
   return mExperimentId;
+}
+
+int Session::Reopen() {
+  const std::string saved = Export();
+  Close();
+  Forget();
+  return Import(saved);
 }
 
 std::string Session::Export(const std::string& format) {

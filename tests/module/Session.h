@@ -100,6 +100,8 @@ class Session {
   int Open(const pp::VarDictionary& params = {});
   int Import(const std::string& document, const std::string& format = "xmbl");
   void Close() { Call("experiment-closing"); }
+  // Saves the document, closes it, forgets what was heard and imports it.
+  int Reopen();
   int GetExperimentId() const { return mExperimentId; }
   void SetExperimentId(int id) { mExperimentId = id; }
   std::string Export(const std::string& format = "xmbl");

@@ -745,10 +745,7 @@ TEST_F(Collection, BuildsTheColumnsOfGatesOnceAndForTheSubMode) {
   session.SetTimes(0.5, 1);
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Gate 1 State", "Gate 2 State"));
 
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   for (int sensor = 0; sensor < 2; ++sensor) session.WaitFor("sensor-ready");
   for (const std::string subMode : {"pulse", "gate"}) {
     SetMode("photogate-timing", (R"({"subMode": ")" + subMode + R"(", "numEvents": 4,
@@ -885,10 +882,7 @@ TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
     session.Sync();
   }
   const auto columns = session.ColumnNames();
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   const auto nextChannel = [&] {
     session.WaitFor("sensor-ready");
     return At(session.WaitFor("sensor-online"), "channelId").AsInt();
@@ -900,10 +894,7 @@ TEST_F(Collection, IsReopenedWithTheChannelsThatEachDeviceHad) {
 TEST_F(Collection, TakesATwinIntoAReopenedFileWithChannelsOfItsOwn) {
   session.AddSimulated("HXL-FOR");
   const auto reopen = [&] {
-    const std::string saved = session.Export();
-    session.Close();
-    session.Forget();
-    session.Import(saved);
+    session.Reopen();
     session.WaitFor("sensor-ready");
   };
   reopen();
@@ -941,10 +932,7 @@ TEST_F(Collection, IsReopenedWithTheColumnOfTheTwinThatStayed) {
   const auto first = session.AddSimulated("HXL-TMP");
   session.AddSimulated("HXL-TMP");
   Remove(first);
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   session.WaitFor("sensor-ready");
   EXPECT_THAT(session.ColumnNames(), ElementsAre("Time", "Temperature 2"));
 }

@@ -632,10 +632,7 @@ class StudentExperiments : public Experiments {
 
 TEST_F(StudentExperiments, CollectFromTheDeviceThatTheyName) {
   ExpectRun();
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   session.WaitFor("sensor-ready");
   session.Call("create-new-dataset");
   ExpectRun();

@@ -591,10 +591,7 @@ TEST_F(Spectrometers, StopOnlyAfterTheirFirstSpectrum) {
 }
 
 TEST_F(Spectrometers, MeasureInAFileThatWasPreparedForThem) {
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   session.WaitFor("sensor-ready");
   session.Sync();
   session.Call("start-measurements");

@@ -390,10 +390,7 @@ class StudentDevices : public OlderDevices {
 TEST_F(StudentDevices, AreThoseOfTheFileAndNoOthers) {
   PlugAndWait(OlderDevice::Probe());
   Collect("Temperature");
-  const std::string saved = session.Export();
-  session.Close();
-  session.Forget();
-  session.Import(saved);
+  session.Reopen();
   WaitForSensor();
   session.Sync();
   const auto settings = session.Heard("settings-changed").size();

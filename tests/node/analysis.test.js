@@ -18,11 +18,7 @@ let host;
 before(() => (host = new Host()));
 after(() => host.close());
 
-async function result(method, params) {
-  const answer = await host.call(`qora:${method}`, params);
-  assert.equal(answer.error, undefined);
-  return answer.result;
-}
+const result = (method, params) => host.result(`qora:${method}`, params);
 const fit = (type, x, y, more) =>
   result('compute-curve-fit', { type, xVals: doubles(...x), yVals: doubles(...y), ...more });
 

@@ -18,11 +18,7 @@ beforeEach(async () => {
 afterEach(() => host.close());
 
 const call = (method, params) => host.call(method, { experimentId: 0, ...params });
-async function result(method, params) {
-  const answer = await call(method, params);
-  assert.equal(answer.error, undefined, method);
-  return answer.result;
-}
+const result = (method, params) => host.result(method, { experimentId: 0, ...params });
 
 const precision = { precision: 3, useSciNotation: false, useSigFigs: true };
 

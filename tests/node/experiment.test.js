@@ -15,12 +15,7 @@ beforeEach(async () => {
 });
 afterEach(() => host.close());
 
-// The result of a call that has to succeed.
-async function result(method, params = {}) {
-  const answer = await host.call(method, { experimentId: 0, ...params });
-  assert.equal(answer.error, undefined);
-  return answer.result;
-}
+const result = (method, params) => host.result(method, { experimentId: 0, ...params });
 
 async function error(method, params = {}) {
   return (await host.call(method, { experimentId: 0, ...params })).error;

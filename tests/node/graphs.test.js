@@ -12,11 +12,7 @@ let columns; // [t, y]
 let graphId;
 
 const call = (method, params) => host.call(method, { experimentId, ...params });
-async function result(method, params) {
-  const answer = await call(method, params);
-  assert.equal(answer.error, undefined, method);
-  return answer.result;
-}
+const result = (method, params) => host.result(method, { experimentId, ...params });
 
 // Opens a document; the graphs that the client hears of come with it.
 async function open(content, format, more) {

@@ -5,6 +5,8 @@
 // No test reaches the machine's own devices or bus, only those of a rig.
 if (!process.env.QOR_RIG) process.env.QOR_NO_HARDWARE = '1';
 
+const assert = require('node:assert/strict');
+
 const native = require('../..');
 
 class Host {
@@ -51,6 +53,13 @@ class Host {
     this.post(JSON.stringify({ jsonrpc: '2.0', id, method, params }));
     const { result, error } = JSON.parse(await this.next((text) => JSON.parse(text).id === id));
     return error ? { error } : { result };
+  }
+
+  // The result of a call that has to succeed.
+  async result(method, params) {
+    const { result, error } = await this.call(method, params);
+    assert.equal(error, undefined, method);
+    return result;
   }
 
   // What an application sends first.

@@ -10,11 +10,7 @@ let host;
 let experimentId;
 
 const call = (method, params) => host.call(method, { experimentId, ...params });
-async function result(method, params) {
-  const answer = await call(method, params);
-  assert.equal(answer.error, undefined, method);
-  return answer.result;
-}
+const result = (method, params) => host.result(method, { experimentId, ...params });
 // Each case is [parameters, answer].
 async function answers(method, cases) {
   for (const [params, answer] of cases)

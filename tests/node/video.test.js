@@ -12,11 +12,7 @@ test('the video application starts with a movie and an object, and mends a movie
   const host = new Host();
   t.after(() => host.close());
   await host.init(undefined, { shortName: 'YV' });
-  const call = async (method, params) => {
-    const answer = await host.call(method, { experimentId: 0, ...params });
-    assert.equal(answer.error, undefined, method);
-    return answer.result;
-  };
+  const call = (method, params) => host.result(method, { experimentId: 0, ...params });
   await call('create-experiment');
   await call('experiment-starting', { sessionType: 'DataCollection' });
   await call('experiment-starting', { sessionType: 'DataCollection' });
