@@ -191,6 +191,15 @@ TEST_F(Bluetooth, ThoseThatACrashedApplicationHasLeftLinkedAreFoundAndTakenOver)
   }
 }
 
+TEST_F(Bluetooth, OneThatServesAnotherApplicationIsLeftToIt) {
+  TellRig("place 2 left");
+  TellRig("place 1 used");
+  Start();
+  EXPECT_TRUE(Await<RadioState>().on);
+  host->StartScan();
+  EXPECT_NE(Await<Advertisement>().identifier, kFirst) << "it would come first";
+}
+
 TEST_F(Bluetooth, ConnectingToASilentPeripheralCanBeCancelled) {
   Find("silent");
   host->Connect(1, kFirst);

@@ -8,7 +8,8 @@
 //   power 0|1              of the adapter
 //   place NUMBER KIND      echo, newer, silent (it never connects), cached (out of reach) or left:
 //                          linked since before, by an application that has crashed. Connect has
-//                          nothing to do then, or fails with the error behind "left/"
+//                          nothing to do then, or fails with the error behind "left/"; or used:
+//                          linked by an application that runs and listens
 //   crowd COUNT            peripherals that are heard ten times a second
 //   stream NUMBER COUNT    numbered notifications
 //   drop NUMBER            its link is lost
@@ -140,13 +141,15 @@ class Daemon {
         Notify(peripheral, {bytes.data() + at, bytes.data() + end});
       }
     });
-    if (kind == "cached" || kind.starts_with("left"))
-      Add(peripheral.path, kDevice, Identity(peripheral));
-    if (kind.starts_with("left")) {
+    const bool isLinked = kind.starts_with("left") || kind == "used";
+    if (kind == "cached" || isLinked) Add(peripheral.path, kDevice, Identity(peripheral));
+    if (isLinked) {
       peripheral.isLinked = true;
       Change(peripheral.path, kDevice, {{"Connected", Plain("b", 1)}});
       ResolveServices(peripheral);
     }
+    if (kind == "used")
+      Change(peripheral.path + kFromDevice, kCharacteristic, {{"Notifying", Plain("b", 1)}});
   }
 
   void Crowd(int count) {

@@ -203,13 +203,18 @@ void BluezSession::SwitchDiscovery(bool on) {
 }
 
 // The daemon keeps the links of an application that has crashed, and a linked device doesn't
-// advertise.
+// advertise. One that still notifies serves an application that runs.
 void BluezSession::ReportDevicesLeftLinked() {
   for (const auto& [path, interfaces] : mObjects) {
     const auto isItsLink = [&device = path](const auto& entry) {
       return entry.second.device == device;
     };
-    if (Get<bool>(path, kDevice, "Connected") && std::ranges::none_of(mLinks, isItsLink))
+    const auto notifies = [this, below = path + '/'](const auto& object) {
+      return object.first.starts_with(below) &&
+             Get<bool>(object.first, kCharacteristic, "Notifying");
+    };
+    if (Get<bool>(path, kDevice, "Connected") && std::ranges::none_of(mLinks, isItsLink) &&
+        std::ranges::none_of(mObjects, notifies))
       ReportAdvertisement(path);
   }
 }
