@@ -103,7 +103,8 @@ class UsbWatch {
 // a connection or a watch holds the host too, and lets go of the host last.
 class UsbHost {
  public:
-  // Called on any thread, one call at a time. It must be brief and must not call the host.
+  // Called on any thread, one call at a time. It must be brief, and call neither the
+  // host nor a connection.
   using Observer = std::function<void(const UsbDeviceInfo& device, bool arrived)>;
 
   // The host that was set, or else the system's, which lives for as long as somebody holds it.

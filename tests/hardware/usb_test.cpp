@@ -231,5 +231,23 @@ TEST_F(Usb, AnUnpluggedDeviceIsGoneAndComesBack) {
   EXPECT_EQ(departures, 2);
 }
 
+TEST_F(Usb, TheMachinesSleepEndsAConnectionUntilTheDeviceIsOpenedAnew) {
+  ASSERT_NO_FATAL_FAILURE(Plug("bulk"));
+  std::atomic<int> arrivals = 0, departures = 0;
+  const auto watch =
+      host->Watch(sdk_shared::kUsbVendorId, kEchoProduct,
+                  [&](const auto&, bool arrived) { ++(arrived ? arrivals : departures); });
+  for (const int error : {ESHUTDOWN, EPROTO}) {
+    ASSERT_EQ(host->Open(device, connection), kOk);
+    EXPECT_EQ(arrivals, departures + 1);
+    auto read = BeginBlockedRead();
+    TellRig("sleep 2 " + std::to_string(error));
+    read.wait();
+    EXPECT_EQ(Write({1}), kGone);
+    EXPECT_EQ(arrivals, departures);
+    connection.reset();
+  }
+}
+
 }  // namespace
 }  // namespace qor::testing

@@ -3,13 +3,15 @@
 //
 //   plug PORT bulk|hid|newer-bulk|newer-hid    the first two echo
 //   unplug PORT ERRNO      ends the waiting transfers with that error; does nothing on a free port
+//   sleep PORT ERRNO       the same by the machine's sleep: the device stays, and a driver has it
 //   stream PORT COUNT      numbered packets
 //   empty PORT             a packet without bytes
 //   stall PORT             of the in endpoint
 //   glitch PORT            the transfers that wait end with an error, and the next ones go well
-//   skip PORT              the oldest transfer that waits ends with an error, the next with a
-//   packet deaf PORT              writes are never taken forbid PORT            nobody may open the
-//   node driver PORT            answers "kernel" or "ours": who has the interface
+//   skip PORT              the oldest waiting transfer ends with an error, the next with a packet
+//   deaf PORT              writes are never taken
+//   forbid PORT            nobody may open the node
+//   driver PORT            answers "kernel" or "ours": who has the interface
 
 #include <linux/usb/ch9.h>
 #include <linux/usbdevice_fs.h>
@@ -106,6 +108,13 @@ class PluggedDevice {
     }
     umockdev_testbed_uevent(mTestbed, ("/sys" + mPath).c_str(), "remove");
     umockdev_testbed_remove_device(mTestbed, ("/sys" + mPath).c_str());
+  }
+
+  void Sleep(int error) {
+    const std::lock_guard lock(gMutex);
+    while (!mWaiting.empty()) Complete(mWaiting.begin(), error);
+    mOwner = nullptr;
+    mHasKernelDriver = true;
   }
 
   void Send(Bytes packet) {
@@ -313,6 +322,12 @@ int Run(char** command) {
        [&](std::istream& words) {
          if (const auto port = ports.extract(Next<int>(words)))
            port.mapped()->Unplug(Next<int>(words));
+         return "";
+       }},
+      {"sleep",
+       [&](std::istream& words) {
+         PluggedDevice& device = *ports.at(Next<int>(words));
+         device.Sleep(Next<int>(words));
          return "";
        }},
       {"stream",

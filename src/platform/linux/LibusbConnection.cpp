@@ -266,11 +266,19 @@ UsbResult LibusbConnection::SubmitAndWait(Transfer& transfer, Limit limit) {
 UsbResult LibusbConnection::Submit(Transfer& transfer) {
   if (mCancelled) return UsbResult::kCancelled;
   if (mGone) return UsbResult::kGone;
-  const UsbResult result = FromLibusbError(libusb_submit_transfer(transfer.native));
-  mGone = result == UsbResult::kGone;
+  const int error = libusb_submit_transfer(transfer.native);
+  const UsbResult result = error == LIBUSB_ERROR_IO ? UsbResult::kGone : FromLibusbError(error);
+  if (result == UsbResult::kGone) NoteGone();
   transfer.inFlight = result == UsbResult::kOk;
   if (transfer.inFlight) mInFlight.push_back(&transfer);
   return result;
+}
+
+// Of an unplugged device the host hears from libusb, when that lists it no longer.
+void LibusbConnection::NoteGone() {
+  if (std::exchange(mGone, true) || !mWhenGone) return;
+  if (libusb_kernel_driver_active(mHandle, *mInterface) != LIBUSB_ERROR_NO_DEVICE)
+    mWhenGone(libusb_get_device(mHandle));
 }
 
 void LibusbConnection::OnTransferEnded(libusb_transfer* native) {
@@ -280,7 +288,7 @@ void LibusbConnection::OnTransferEnded(libusb_transfer* native) {
   std::erase(self.mInFlight, &transfer);
   transfer.inFlight = false;
   transfer.result = FromTransferStatus(native->status);
-  if (transfer.result == UsbResult::kGone) self.mGone = true;
+  if (transfer.result == UsbResult::kGone) self.NoteGone();
   if (transfer.pipe) self.TakeInput(*transfer.pipe, transfer);
   self.mChanged.NotifyAll();
 }

@@ -2,6 +2,7 @@
 
 #include <libusb.h>
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -22,6 +23,9 @@ class LibusbConnection : public UsbConnection {
   // Takes over the handle. That suffices for requests to the device as a whole.
   explicit LibusbConnection(libusb_device_handle* handle) : mHandle(handle) {}
   ~LibusbConnection() override;
+
+  // Called once when the device has gone for this connection, on any thread, under its lock.
+  void WhenGone(std::function<void(libusb_device*)> tell) { mWhenGone = std::move(tell); }
 
   // Selects the configuration and takes the interface. Once, before anybody else has the object.
   UsbResult Claim(int configuration, int interface, std::vector<UsbEndpoint> endpoints);
@@ -47,11 +51,13 @@ class LibusbConnection : public UsbConnection {
 
   UsbResult SubmitAndWait(Transfer& transfer, Limit limit) EXCLUDES(mMutex);
   UsbResult Submit(Transfer& transfer) REQUIRES(mMutex);
+  void NoteGone() REQUIRES(mMutex);
   static void LIBUSB_CALL OnTransferEnded(libusb_transfer* native);
 
   libusb_device_handle* const mHandle;
   std::optional<int> mInterface;
   std::vector<UsbEndpoint> mEndpoints;
+  std::function<void(libusb_device*)> mWhenGone;
 
   Mutex mMutex;
   Condition mChanged;

@@ -155,7 +155,12 @@ class LibusbHost : public UsbHost {
     if (result != UsbResult::kOk) return result;
     auto [info, configuration, interface] = Describe(device);
     result = opened->Claim(configuration, interface, std::move(info.endpoints));
-    if (result == UsbResult::kOk) connection = std::move(opened);
+    if (result != UsbResult::kOk) return result;
+    // The machine's sleep ends a connection, though the device stays attached: it counts as gone
+    // until it is opened anew.
+    TellWatchers(device, true);
+    opened->WhenGone([this](libusb_device* gone) { TellWatchers(gone, false); });
+    connection = std::move(opened);
     return result;
   }
 
@@ -220,11 +225,14 @@ class LibusbHost : public UsbHost {
 
   static int LIBUSB_CALL OnHotplug(libusb_context*, libusb_device* device,
                                    libusb_hotplug_event event, void* host) {
-    auto& self = *static_cast<LibusbHost*>(host);
-    MutexLock lock(self.mMutex);
-    for (Watcher* watcher : self.mWatchers)
-      watcher->Tell(device, event == LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED);
+    static_cast<LibusbHost*>(host)->TellWatchers(device,
+                                                 event == LIBUSB_HOTPLUG_EVENT_DEVICE_ARRIVED);
     return 0;
+  }
+
+  void TellWatchers(libusb_device* device, bool arrived) {
+    MutexLock lock(mMutex);
+    for (Watcher* watcher : mWatchers) watcher->Tell(device, arrived);
   }
 
   libusb_context* mContext = nullptr;  // null without USB
