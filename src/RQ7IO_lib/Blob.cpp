@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "src/RQ7IO_lib/RQ7IO_records.h"
+#include "src/sdk_shared/ByteOrder.h"
 #include "src/sdk_shared/Identifiers.h"
 
 namespace RQ7IO_sdk {
@@ -168,7 +169,7 @@ BlobCounting::Verdict BlobCounting::Check(const Blob& blob, bool beginsRun) {
   const bool measures = blob.GetType() == Blob::kMeasurement;
   // Sub-type, channels and number of values, by each of which a device may count.
   const uint32_t sort =
-      measures && packet.size() > 7 ? packet[4] << 16 | packet[6] << 8 | packet[7] : 0;
+      measures && packet.size() > 7 ? sdk_shared::LoadLittleEndian<uint32_t>(&packet[4]) : 0;
 
   const bool countsAll = mAll.IsProven(!mAll.sort);
   const bool countsMeasurements = measures && mMeasurements.IsProven(sort);

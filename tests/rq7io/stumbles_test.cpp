@@ -196,6 +196,18 @@ TEST(HarmedMeasurements, AreNotMissedWhereTheirValuesAreCountedAndAPacketHoldsMo
   EXPECT_FALSE(source.TakeError());
 }
 
+TEST(HarmedMeasurements, AreNotMissedWhereTheirChannelsAreCountedAndStandInAMaskOfTwoBytes) {
+  Measuring source;
+  source.SetNumChannels(2, 0);
+  uint8_t numbers[] = {0, 0};
+  for (int i = 0; i < 600; ++i) {
+    const uint8_t channel = i % 12 == 11;
+    const Bytes body = {6, static_cast<uint8_t>(1 << channel), 0, 1, 0, 0, 0, 0x80, 0x3F};
+    source.Receive(Counted(NewerDevice::Packet(0x20, body), ++numbers[channel]));
+  }
+  EXPECT_FALSE(source.TakeError());
+}
+
 TEST(HarmedMeasurements, MayBeginACountOfTheirOwn) {
   Measuring source;
   for (uint8_t counter = 100; counter > 80; --counter) {
