@@ -356,7 +356,10 @@ void DeviceManager::UpdateChannelUDM(const std::shared_ptr<Sensor>& sensor, bool
   _QorUdmSensorInfo info;
   info.mask = kQorUdmSensorOffline;
   info.offline = !enabled;
-  if (sensor) sensor->WriteRecord(info);
+  // While a newer experiment sets the devices up, the record may still be the older one's.
+  const auto owner = ExperimentFactory::FindDeviceExperiment();
+  if (sensor && owner && sensor->GetRecord().documentId == owner->GetId())
+    sensor->WriteRecord(info);
 }
 
 }  // namespace qor

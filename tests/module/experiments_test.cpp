@@ -267,6 +267,27 @@ TEST_F(Experiments, KeepTheirTimesWhileANewerOneUsesOtherChannels) {
   EXPECT_EQ(last->method, "sensor-added");
 }
 
+TEST_F(Experiments, KeepTheirChannelsWhileAFileWithoutTheDeviceIsOpen) {
+  const std::string other = session.Export();
+  const auto gates = session.AddSimulated("HXL-QPG");
+  for (const auto& [channel, on] : {std::pair(4, true), std::pair(1, false)}) {
+    session.Forget();
+    session.Call("enable-device-channel",
+                 Json(R"({"deviceId": $, "channelId": $, "enable": $})", gates.id, channel, on));
+    session.WaitFor(on ? "sensor-ready" : "sensor-removed");
+    session.Sync();
+  }
+  const int own = session.GetExperimentId();
+  session.Import(other);
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(own);
+  session.WaitFor("sensor-ready", [own](const pp::Var& sensor) {
+    return At(sensor, "experimentId").AsInt() == own &&
+           At(sensor, "name").AsString() == "Gate 1 State";
+  });
+}
+
 TEST_F(Experiments, ThatIgnoreSensorsHearOfThemWhenTheyAskForThem) {
   const int own = session.Open();
   session.Call("sw:ignore-added-sensors", R"({"ignoreSensors": true})");
