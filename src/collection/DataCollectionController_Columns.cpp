@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "document/qor_udm_cells.h"
+#include "document/qor_udm_data.h"
 #include "src/collection/DataCollectionController.h"
 #include "src/dataworld/DataWorld.h"
 #include "src/dataworld/EventStore.h"
@@ -14,6 +15,7 @@
 #include "src/experiment/Experiment.h"
 #include "src/host/Application.h"
 #include "src/host/Logger.h"
+#include "src/host/UdmRecord.h"
 #include "src/platform/Numbers.h"
 #include "src/sensors/Sensor.h"
 #include "src/video/VideoAnalysis.h"
@@ -42,6 +44,14 @@ bool MakesRows(const Sensor& sensor, CollectionMode mode) {
     default:
       return true;
   }
+}
+
+// Whether the sensor has had a column in its document, also if that is gone.
+bool HasHadColumn(const Sensor& sensor) {
+  const Sensor::Record record = sensor.GetRecord();
+  UdmRecord<_QorUdmSensorInfo, qor_udm_sensor_info_destroy> info;
+  return qor_udm_sensor_get_info(record.documentId, record.sensorId, info.Clear()) &&
+         info->column_id != 0;
 }
 
 // The columns that give a row its meaning. Each is null when it isn't there.
@@ -169,8 +179,9 @@ void DataCollectionController::AddMissingColumns(StoreCollection& dataSet) {
   AddMissingSensorColumns(dataSet);
 }
 
-// The same for a run that begins, except that what the user has removed stays away: it is gone from
-// every data set. Only when nothing would make rows does it all come back.
+// The same for a run that begins, except that what the user has removed stays away: there was a
+// column, and it is gone from every data set. Only when nothing would make rows does it all come
+// back.
 void DataCollectionController::AddColumnsOfRun(StoreCollection& dataSet) {
   const auto dataSets = mExperiment.GetDataWorld().GetStoreCollections();
   const auto hasColumn = [&](const auto& sensor) {
@@ -183,7 +194,7 @@ void DataCollectionController::AddColumnsOfRun(StoreCollection& dataSet) {
   });
   AddBaseColumn(dataSet);
   for (const auto& sensor : sensors)
-    if (!hasRows || hasColumn(sensor)) AddSensorColumn(dataSet, sensor);
+    if (!hasRows || hasColumn(sensor) || !HasHadColumn(*sensor)) AddSensorColumn(dataSet, sensor);
 }
 
 // Somebody may have made them columns of texts, which keep no measurement. Their words are lost, so

@@ -227,6 +227,14 @@ TEST_F(Experiments, KeepTheirTimesAndColumnsWhileANewerOneIsOpen) {
   ExpectRun();
 }
 
+TEST_F(Experiments, ThatBeginEmptyMeasureWithTheSensorsThatWereThereBefore) {
+  session.Open(Json(R"({"empty": true})"));
+  session.AddSimulated("HXL-GP");
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Pressure", "Temperature"));
+}
+
 TEST_F(Experiments, KeepTheirTimesWhileANewerOneUsesOtherChannels) {
   const auto force = session.AddSimulated("HXL-FOR");
   const auto enable = [&](int channel, bool on) {
