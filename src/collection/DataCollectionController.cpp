@@ -165,11 +165,7 @@ void DataCollectionController::ExperimentClosing() {
   DismissSensors();
   mRestoreSensors = {};
   mUnheardSensors = {};
-  // The client counts on these too, which another experiment has by now.
-  for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
-    params.Set("haveSensors", false);
-    Notify("sensor-removed", params);
-  }
+  mLentSensors = {};
   ForgetDevices();
   mExperiment.GetDataWorld().ClearAll();
   ExpressionHelpers::ClearFunctionCaches(experimentId);
@@ -234,11 +230,17 @@ void DataCollectionController::ReleaseDevices() {
   }
 }
 
-void DataCollectionController::SuspendDevices() {
+void DataCollectionController::SuspendDevices(bool forGood) {
   EndLocalRun();
   mDataCollection.EndLoggedRun();
   SensorWorld::Instance()->SetSensorAutoConnectDisabled(true);
   LendSensors();
+  if (!forGood) return;
+  // Now, as the next experiment may announce them by the same ids.
+  for (auto& [params, sensor] : std::exchange(mLentSensors, {})) {
+    params.Set("haveSensors", false);
+    Notify("sensor-removed", params);
+  }
 }
 
 void DataCollectionController::ResumeDevices() {

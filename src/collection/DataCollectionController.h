@@ -63,8 +63,8 @@ class DataCollectionController final : public DeviceControl, public DataCollecti
   // the data model. Uninit follows.
   void ExperimentClosing();
   // For the factory, which has just given the devices to another experiment, or back to this one.
-  // Suspending ends the run.
-  void SuspendDevices();
+  // Suspending ends the run. `forGood`: this experiment is about to close.
+  void SuspendDevices(bool forGood);
   void ResumeDevices();
 
   // ---- events of sensors. The client hears of them at once; the data model follows on the loop.

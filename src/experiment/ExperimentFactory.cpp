@@ -132,8 +132,9 @@ void ExperimentFactory::GiveDevicesTo(const std::shared_ptr<Experiment>& next) {
   const bool hasHadThem = std::ranges::count(mExperiments, next) > 0;
   lock.Unlock();
   if (previous == next) return;
+  // An older one gets them back only when this one is about to close.
   if (const auto controller = previous ? previous->GetController() : nullptr)
-    controller->SuspendDevices();
+    controller->SuspendDevices(hasHadThem);
   if (const auto controller = hasHadThem ? next->GetController() : nullptr)
     controller->ResumeDevices();
 }

@@ -235,6 +235,30 @@ TEST_F(Experiments, ThatBeginEmptyMeasureWithTheSensorsThatWereThereBefore) {
   EXPECT_THAT(session.ColumnNames(), UnorderedElementsAre("Time", "Pressure", "Temperature"));
 }
 
+// For a client that has one list of sensors: their ids are the same in a file and its copy.
+TEST_F(Experiments, TellNothingLaterThatTheSensorsOfAnotherAreGone) {
+  const int older = session.GetExperimentId();
+  const std::string saved = session.Export();
+  session.Import(saved);
+  session.Forget();
+  session.Close();
+  session.SetExperimentId(older);
+  session.WaitFor("sensor-ready");
+  const auto history = session.History();
+  const auto last = std::ranges::find_if(history.rbegin(), history.rend(), [](const auto& each) {
+    return each.method == "sensor-added" || each.method == "sensor-removed";
+  });
+  EXPECT_EQ(last->method, "sensor-added");
+
+  const int newer = session.Import(saved);
+  session.SetExperimentId(older);
+  const size_t before = session.Heard("sensor-removed").size();
+  session.Close();
+  EXPECT_THAT(session.Heard("sensor-removed"), SizeIs(before));
+  session.SetExperimentId(newer);
+  ExpectRun();
+}
+
 TEST_F(Experiments, KeepTheirTimesWhileANewerOneUsesOtherChannels) {
   const auto force = session.AddSimulated("HXL-FOR");
   const auto enable = [&](int channel, bool on) {
