@@ -85,6 +85,7 @@ void DataCollection::KeepParams(const Params& params) {
   }
 }
 
+template void DataCollection::KeepParams(const TimeGraphParams&);
 template void DataCollection::KeepParams(const PhotogateTimingParams&);
 
 template <class Params>

@@ -66,8 +66,7 @@ void DataCollectionController::NameUnitOfTimes(QorUdmTimeUnit next) {
   const auto dataSet = GetStoreCollection();
   const auto times = dataSet ? dataSet->GetTimeStore() : nullptr;
   const auto group = times ? times->GetGroup() : nullptr;
-  const std::string name = group ? group->GetParams()->units : "";
-  if (name.empty() || !times->IsNameOfUnit(name) || !GroupHasData(times)) return;
+  if (!group || !times->IsNameOfUnit(group->GetParams()->units) || !GroupHasData(times)) return;
   if (const QorUdmTimeUnit unit = times->GetTimeUnit(); unit != next)
     group->SetUnit(TimeStore::UnitName(unit), false, false);
 }

@@ -228,6 +228,10 @@ bool DataCollection::LoadSettings() {
   }
   if (settings->delta_t > 0) SetConstant("$__dcDelta", settings->delta_t);
 
+  // Times under a name that is no unit are in the document's, whatever the mode.
+  auto timeBased = ParamsOf<TimeGraphParams>();
+  timeBased.units = settings->time_unit;
+  KeepParams(timeBased);
   auto gates = ParamsOf<PhotogateTimingParams>();
   TakeFromGateColumns(mExperiment.GetDataWorld(), gates);
   KeepParams(gates);

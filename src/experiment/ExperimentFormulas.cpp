@@ -45,8 +45,15 @@ uint32_t ExperimentFormulas::GetRowLimit(unsigned groupId) const {
 }
 
 double ExperimentFormulas::GetSecondsPerUnit(unsigned groupId) const {
-  const auto group = mExperiment->GetDataWorld().GetDataGroup(groupId);
-  return group ? 1 / TimeStore::PerSecond(group->GetParams()->units).value_or(1) : 1;
+  const DataWorld& world = mExperiment->GetDataWorld();
+  const auto group = world.GetDataGroup(groupId);
+  if (!group) return 1;
+  std::string unit = group->GetParams()->units;
+  // Times may have another name for their unit, such as "sec".
+  for (const auto& store : world.GetStoresForGroupId(groupId))
+    if (const auto times = std::dynamic_pointer_cast<TimeStore>(store))
+      unit = TimeStore::UnitName(times->GetTimeUnit());
+  return 1 / TimeStore::PerSecond(unit).value_or(1);
 }
 
 void ExperimentFormulas::Install() {

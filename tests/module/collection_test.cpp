@@ -693,6 +693,56 @@ TEST_F(Collection, LetsTheUnitOfTimesHaveAnotherName) {
   EXPECT_NE(update("t", "sec"), "") << "later times would be in minutes";
 }
 
+TEST_F(Collection, KeepsTheTimesInTheirUnitWhateverItIsCalled) {
+  session.AddSimulated("HXL-TMP");
+  const auto call = [&](const char* label) {
+    session.Call("update-column-group", Json(R"({"groupId": $, "properties": {"units": $}})",
+                                             session.Column("Time").Get("groupId"), label));
+  };
+  const auto units = [&] {
+    session.Sync();
+    return session.Column("Time").Get("units").AsString();
+  };
+  session.SetTimes(0.5, 1);
+  session.Collect();
+  call("");
+  session.SetTimes(0.5, 1, Json(R"({"units": "min"})"));
+  EXPECT_EQ(units(), "s");
+
+  session.Call("change-column-unit",
+               Json(R"({"id": $, "unit": "min"})", session.Column("Time").Get("id")));
+  call("minutes");
+  session.Call("set-collection-params",
+               R"({"mode": "events-with-entry", "params": {"delta": 0.5}})");
+  session.Import(session.Export());
+  session.SetTimes(0.5, 1, Json(R"({"units": "min"})"));
+  EXPECT_EQ(units(), "minutes");
+}
+
+TEST_F(Collection, ComputesAnEnergyByTheUnitOfTheTimesWhateverItIsCalled) {
+  session.AddSimulated("HXL-TMP");
+  session.SetTimes(0.5, 1, Json(R"({"units": "min"})"));
+  session.Collect();
+  const int power = session.Column("Temperature").Get("groupId").AsInt();
+  const int times = session.Column("Time").Get("groupId").AsInt();
+  session.Call("update-column-group",
+               Json(R"({"groupId": $, "properties": {"units": "minutes"}})", times));
+  session.Call("create-user-calc-column",
+               Json(R"({"name": "Energy", "unit": "J", "calcEquation": "custom",
+                        "calcCoefficients": [],
+                        "precision": {"precision": 3, "useSciNotation": false, "useSigFigs": false},
+                        "calcCustomEq": {"equStr": $, "parsed": {"expr":
+                          {"type": "FUNCTION", "name": "energy", "args": [
+                             {"type": "STRING", "columnGroupId": $},
+                             {"type": "STRING", "columnGroupId": $}]}}}})",
+                    "energy(\"" + std::to_string(power) + "\", \"" + std::to_string(times) + "\")",
+                    power, times));
+  const auto powers = session.Values("Temperature");
+  ASSERT_THAT(powers, SizeIs(3));
+  EXPECT_NEAR(session.WaitForValues("Energy", 3).at(2),
+              0.25 * (powers[0] + 2 * powers[1] + powers[2]), 1e-9);
+}
+
 TEST_F(Collection, LabelsAVelocityWithTheUnitsThatItIsComputedIn) {
   const auto units = [&] {
     session.Sync();
