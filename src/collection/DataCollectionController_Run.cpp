@@ -208,7 +208,7 @@ void DataCollectionController::OnFullSpectrumData(std::shared_ptr<Sensor> sensor
 
 void DataCollectionController::OnKeepDataReady(const std::map<int, std::shared_ptr<Data>>& kept) {
   pp::VarDictionary values;
-  if (const auto dataSet = GetDataSetOfRun())
+  if (const auto dataSet = GetStoreCollection())
     for (const auto& [columnId, value] : ProcessRawEventData(*dataSet, kept))
       values.Set(std::to_string(columnId), value);
   pp::VarDictionary params;

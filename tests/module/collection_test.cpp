@@ -141,19 +141,24 @@ TEST_F(Collection, KeepsEventsWithTheirEntries) {
   EXPECT_THAT(Filled(session.Exported("Temperature")), SizeIs(1));
 }
 
-TEST_F(Collection, KeepsEventsInTheDataSetOfTheirRun) {
+TEST_F(Collection, KeepsEventsInTheDataSetThatIsChosenDuringTheirRun) {
   session.AddSimulated("HXL-TMP");
   SetMode("events-with-entry", R"({"delta": 10})");
-  const pp::Var earlier = session.Column("Temperature").Get("dataSetId");
+  const pp::VarDictionary event = session.Column("Event");
   session.Call("create-new-dataset");
   session.Call("start-measurements");
-  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", earlier));
+  session.Call("dw:set-latest-dataset", Json(R"({"dataSetId": $})", event.Get("dataSetId")));
   session.Call("keep-event", Json(R"({"timestamp": $, "accumulate": 0, "average": false})",
                                   Clock::SecondsSinceEpoch() * 1000));
-  const pp::Var kept = At(session.WaitFor("keep-values-ready"), "values");
-  EXPECT_TRUE(
-      At(kept, std::to_string(session.Column("Temperature").Get("id").AsInt())).is_number());
+  const pp::VarDictionary kept(At(session.WaitFor("keep-values-ready"), "values"));
+  pp::VarArray readings;
+  for (const auto& [columnId, value] : kept.Entries())
+    readings.Append(pp::VarArray(std::vector<pp::Var>{std::stoi(columnId), value}));
+  session.Call("add-event-data",
+               Json(R"({"id": $, "value": 7, "readings": $})", event.Get("id"), readings));
   session.Stop();
+  EXPECT_THAT(Filled(session.Exported("1:Event")), ElementsAre(Pair(0, 7)));
+  EXPECT_THAT(Filled(session.Exported("1:Temperature")), ElementsAre(Pair(0, _)));
 }
 
 TEST_F(Collection, PutsEventsAndTimedRunsOneBehindTheOther) {
