@@ -197,11 +197,14 @@ void Experiment::StartAgeNotifications() {
 void Experiment::StopAgeNotifications() {
   if (mAgeCallbackId != 0)
     qor_udm_document_unregister_callback(GetId(), std::exchange(mAgeCallbackId, 0));
+  mAgeNotificationSent = false;  // or the end of a run would tell
 }
 
 void Experiment::ReportAgeOnce(bool once) {
   mAgeNotificationOnce = once;
-  mAgeNotificationSent = false;
+  // A client that has saved since the one notification has missed the rest.
+  if (mAgeNotificationSent.exchange(false) && !once)
+    DocumentAgeUpdatedCb({}, GetId(), 0, 0, 0, this);
 }
 
 // On whatever thread changed the document.

@@ -186,7 +186,7 @@ TEST(Experiment, ReportsEachChangeOfItsDocumentOrOnlyTheFirst) {
   EXPECT_EQ(change(), 1u);
   EXPECT_EQ(change(), 0u);
   experiment->ReportAgeOnce(false);
-  EXPECT_EQ(change(), 3u);
+  EXPECT_EQ(change(), 4u);  // with one for what was held back
   laboratory.Factory().CloseExperiment(experiment);
   EXPECT_EQ(change(), 0u);
   experiment->StartAgeNotifications();  // a request that waited behind the closing
