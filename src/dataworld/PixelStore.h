@@ -19,6 +19,9 @@ class PixelStore : public ManualStore {
              QorUdmDatacolumnDirection direction);
 
   QorUdmDatacolumnDirection GetDirection() const { return mDirection; }
+  // The column that also shows something else when this one's cells change; 0 unless the axes are
+  // turned.
+  uint32_t GetTurnedColumnId() const { return mRotation != 0 ? mPartnerColumnId : 0; }
   // x or the radius; y or the angle.
   bool IsFirstCoordinate() const {
     return mDirection == kQorUdmDirectionX || mDirection == kQorUdmDirectionPolarRadius;

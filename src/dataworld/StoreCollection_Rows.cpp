@@ -11,6 +11,7 @@
 #include "src/dataworld/EventStore.h"
 #include "src/dataworld/ManualStore.h"
 #include "src/dataworld/OffsetTimeStore.h"
+#include "src/dataworld/PixelStore.h"
 #include "src/dataworld/SensorStore.h"
 #include "src/dataworld/StoreCollection.h"
 #include "src/dataworld/WavelengthStore.h"
@@ -419,6 +420,8 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
   CalcCellChanges written;
   for (const uint32_t row : rows) written.AddBlock(row, row);
   if (times && times->GetOffset() != formerOffset) written.AddBlock(0, times->GetCount() - 1);
+  const auto pixels = std::dynamic_pointer_cast<PixelStore>(store);
+  const auto partner = pixels ? GetDataStore(pixels->GetTurnedColumnId()) : nullptr;
   for (const auto& [firstRow, lastRow] : written.GetBlocks()) {
     const auto first = static_cast<uint32_t>(firstRow);
     const auto end = static_cast<uint32_t>(lastRow + 1);
@@ -428,6 +431,10 @@ bool StoreCollection::WriteCells(const std::shared_ptr<DataStore>& store, const 
     // client.
     const uint32_t changed = std::min(first, formerCells);
     CheckCalcColumns(store->GetColumnId(), static_cast<int>(changed), end - changed, true);
+    if (!partner || first >= partner->GetCount()) continue;
+    const uint32_t count = std::min(end, partner->GetCount()) - first;
+    World().UpdateDataForColumn(partner, static_cast<int>(first), count);
+    CheckCalcColumns(partner->GetColumnId(), static_cast<int>(first), count, true);
   }
   return done;
 }

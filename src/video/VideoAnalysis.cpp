@@ -253,9 +253,10 @@ void VideoAnalysis::ReportWholeColumn(StoreCollection& dataSet,
 // ---- time
 
 bool VideoAnalysis::SetOffsetTimeMultiplier(double multiplier) {
-  const auto dataSet = GetStoreCollection();
-  const auto times = dataSet ? dataSet->GetOffsetTimeStore() : nullptr;
-  if (times && times->SetMultiplier(multiplier)) ReportWholeColumn(*dataSet, times);
+  for (const auto& dataSet : mDataWorld.GetStoreCollections()) {
+    const auto times = dataSet->GetOffsetTimeStore();
+    if (times && times->SetMultiplier(multiplier)) ReportWholeColumn(*dataSet, times);
+  }
   return true;
 }
 

@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "src/collection/DataCollectionController.h"
 #include "src/dataworld/CalcStore.h"
 #include "src/dataworld/PixelStore.h"
 #include "src/dataworld/TimeStore.h"
@@ -172,6 +173,32 @@ TEST_F(Video, PointsOutliveLaterDataSetsHoweverOftenTheyAreSaved) {
     EXPECT_EQ(x->_GetNth(1), 210);
     EXPECT_EQ(y->_GetNth(1), 60);
   }
+}
+
+TEST_F(Video, SlowMotionHoldsForEveryDataSetAlsoAfterReopening) {
+  Model().UpdateObjectValues(first, {{3.0, 200, 50}, {4.0, 210, 60}});
+  const uint32_t dataSetId = Model().GetStoreCollection()->GetId();
+  experiment->GetDataWorld().CreateStoreCollection(nullptr, Model().GetStoreCollection().get());
+  ASSERT_TRUE(Model().SetFrameRateMultiplier(0.5));
+  for (const bool reopened : {false, true}) {
+    if (reopened) Reopen();
+    const auto dataSet = experiment->GetDataWorld().GetStoreCollectionForDataset(dataSetId);
+    EXPECT_EQ(dataSet->GetTimeStore()->_GetNth(1), 0.5) << reopened;
+  }
+}
+
+TEST_F(Video, APointThatIsMovedAlongATurnedAxisIsToldWithBothCoordinates) {
+  Model().UpdateObjectValues(first, {{3.0, 200, 50}});
+  ASSERT_TRUE(Model().SetAxisRotation(std::numbers::pi / 2));
+  experiment->GetController()->FlushRows();
+  laboratory.Take();
+  Model().GetStoreCollection()->UpdateStoreCells(Store("X")->GetColumnId(), {{0, 300.0}});
+  experiment->GetController()->FlushRows();
+  std::string told;
+  for (const pp::Var& report : laboratory.Take("dw:data-column-values-updated"))
+    told += Text(report);
+  const std::string column = "\"columnId\":" + std::to_string(Store("Y")->GetColumnId());
+  EXPECT_THAT(told, HasSubstr(column + ","));
 }
 
 TEST_F(Video, TimesThatAreTypedShowAsAfterReopening) {
