@@ -254,7 +254,8 @@ TEST_F(OfflineRuns, ADeviceThatLogsIsFoundWithTheChannelsOfItsRunAndNotDisturbed
   EXPECT_NE(Prepare(Logging(0.5, 10)), "");
   EXPECT_NE(session.ErrorOf("delete-logged-data", ForDevice()), "");
   for (const uint8_t code : Hex("18 19 6e 70")) EXPECT_THAT(firmware->Codes(), Not(Contains(code)));
-  EXPECT_EQ(Retrieve(true), "");
+  // It may still be at work on what the device told when it came.
+  EXPECT_TRUE(Eventually([&] { return Retrieve(true).empty(); }));
   EXPECT_EQ(session.Exported("Tilt"), Ramp(21, 2, 2));
 }
 
