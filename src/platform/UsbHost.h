@@ -14,7 +14,7 @@ enum class UsbResult {
   kOk,
   kTimedOut,
   kStalled,    // the endpoint refuses all transfers until ClearStall
-  kGone,       // unplugged; final for a connection
+  kGone,       // unplugged, or lost by the machine's sleep; final for a connection
   kBusy,       // somebody else has the device open: worth trying again
   kDenied,     // no right to open it: not worth trying again
   kCancelled,  // see UsbConnection::Cancel
@@ -103,8 +103,9 @@ class UsbWatch {
 // a connection or a watch holds the host too, and lets go of the host last.
 class UsbHost {
  public:
-  // Called on any thread, one call at a time. It must be brief, and call neither the
-  // host nor a connection.
+  // Called on any thread, one call at a time. It must be brief, and call neither the host nor a
+  // connection. A device whose connection the machine's sleep has ended counts as departed until it
+  // is opened anew.
   using Observer = std::function<void(const UsbDeviceInfo& device, bool arrived)>;
 
   // The host that was set, or else the system's, which lives for as long as somebody holds it.

@@ -24,7 +24,8 @@ class LibusbConnection : public UsbConnection {
   explicit LibusbConnection(libusb_device_handle* handle) : mHandle(handle) {}
   ~LibusbConnection() override;
 
-  // Called once when the device has gone for this connection, on any thread, under its lock.
+  // `tell` is called once if the connection ends though the device stays attached: on any thread,
+  // under the connection's lock. Set it before anybody else has the object.
   void WhenGone(std::function<void(libusb_device*)> tell) { mWhenGone = std::move(tell); }
 
   // Selects the configuration and takes the interface. Once, before anybody else has the object.
