@@ -325,6 +325,9 @@ bool DataWorld::ForceSetLatestDataSet(uint32_t dataSetId) {
   auto dataSet = GetStoreCollectionForDataset(dataSetId);
   const auto type = dataSet ? ReadKind(dataSet->GetId()) : std::nullopt;
   if (!type || !CanTakeRuns(*type)) return false;
+  // A curve to match has typed columns in the sensors' places: this run and all later ones would be
+  // lost. One without a group to match is like any other, which a reopened one shows by its times.
+  if (dataSet->GetKind() == kQorUdmDatasetGraphMatch && !dataSet->GetTimeStore()) return false;
   const uint32_t latestId = dataSet->GetId();
   SetLatest(std::move(dataSet));
   for (const auto& each : GetStoreCollections())

@@ -62,6 +62,7 @@ TEST_F(WorldDataSets, HaveTheColumnsOfTheirType) {
   EXPECT_THAT(NamesAndUnits(*Create("spark-lines")), ElementsAre("X ", "Y "));
   const auto match = Create("graph-match", static_cast<int>(x->GetGroupId()));
   EXPECT_THAT(NamesAndUnits(*match), ElementsAre("X "));
+  EXPECT_FALSE(world.ForceSetLatestDataSet(match->GetId()));  // no run would be kept there
   EXPECT_EQ(world.GetLatestStoreCollection(), dataSet);
 
   const auto unknown = Create("nonsense");

@@ -218,6 +218,18 @@ TEST_F(WorldLoad, GroupsTakeAfterRunsAndNotAfterOlderCurvesToMatch) {
   EXPECT_THAT(LoadedDataSets(), ElementsAre(dataSet->GetId(), match, run));
 }
 
+TEST_F(WorldLoad, AMatchThatWasMadeWithoutACurveTakesRuns) {
+  for (const auto type : {kQorUdmStoreTime, kQorUdmStoreManual}) {
+    const uint32_t match = AddDocumentDataSet(kQorUdmDatasetGraphMatch);
+    _QorUdmDatacolumnInfo info;
+    info.name = "Time";
+    info.store_type = type;
+    qor_udm_datacolumn_add(document, match, &info);
+    LoadAs(kQorUdmAppKelbrin, "6.2.0");
+    EXPECT_EQ(world.ForceSetLatestDataSet(match), type == kQorUdmStoreTime);
+  }
+}
+
 // Notes what loading tells and what the document's changes tell later.
 class LoadRecorder : public Recorder {
   void OnDataSetAdded(unsigned id) override { Note("data set " + std::to_string(id)); }
