@@ -89,12 +89,9 @@ bool isInDomain(Domain domain, double x) {
 Points usablePoints(Domain domain, PointsView points, std::span<const double> w) {
   if (domain != Domain::OneSign)
     return usablePoints(points, w, [domain](double x) { return isInDomain(domain, x); });
-  const auto isNegative = [](double x) { return x < 0; };
-  const auto isPositive = [](double x) { return x > 0; };
-  const auto negative = std::count_if(points.x.begin(), points.x.end(), isNegative);
-  const auto positive = std::count_if(points.x.begin(), points.x.end(), isPositive);
-  return negative > positive ? usablePoints(points, w, isNegative)
-                             : usablePoints(points, w, isPositive);
+  const Points negative = usablePoints(points, w, [](double x) { return x < 0; });
+  const Points positive = usablePoints(points, w, [](double x) { return x > 0; });
+  return negative.x.size() > positive.x.size() ? negative : positive;
 }
 
 // The best of short runs from each start vector; `start` when none of them gets anywhere.

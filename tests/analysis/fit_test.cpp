@@ -113,6 +113,10 @@ TEST(CurveFit, UsesTheUsablePointsOfTheModelsDomain) {
   const auto log = fit(QORANALYSIS_FIT_NATURAL_LOG, {-1, -2, -3, 1, 2}, {0, ln2, ln3, 99, 99});
   EXPECT_NEAR(log.coefficients[0], 1, 1e-9);
   EXPECT_NEAR(log.coefficients[1], -1, 1e-9);
+  // As from a column with ln(x) over all x: where it is empty, no points count.
+  const auto right =
+      fit(QORANALYSIS_FIT_NATURAL_LOG, {-3, -2, -1, 1, 2}, {kNaN, kNaN, kNaN, 0, ln2});
+  EXPECT_NEAR(right.coefficients[1], 1, 1e-9);
   const auto exact = fit(QORANALYSIS_FIT_QUADRATIC, {0, 1, 2}, {0, 1, 4});
   EXPECT_EQ(exact.status, 0);
   EXPECT_FALSE(std::isfinite(exact.rmse));
