@@ -21,6 +21,13 @@ bool IsInitResponse(const Blob& blob, uint8_t signature) {
          std::ranges::equal(blob.ResponsePayload(), sdk_shared::kInitResponsePayload);
 }
 
+// Whether a device may begin a packet so: with a type that it sends, and any of the flags.
+bool MayBeginPacket(uint8_t byte) {
+  const int type = byte & ~(Blob::kFirst | Blob::kLast | Blob::kError);
+  return type == Blob::kMeasurement || type == Blob::kTunneled || type == Blob::kResponse ||
+         type == Blob::kInitResponse || type == Blob::kNotification;
+}
+
 }  // namespace
 
 uint8_t Blob::Checksum() const {
@@ -100,7 +107,7 @@ void BlobAssembler::SearchForInitResponse(uint8_t signature) {
 // packet that begins as one should is given up only for two in a row: in many values there may be
 // what looks like one.
 bool BlobAssembler::HoldsOthers() {
-  const bool isDoubtful = mIsLost || !mFirstBytes[mBytes[0]];
+  const bool isDoubtful = mIsLost || !(mFirstBytes[mBytes[0]] || MayBeginPacket(mBytes[0]));
   for (mSeen = std::max<size_t>(mSeen, 1); mSeen < mSize; ++mSeen)
     if (mFirstBytes[mBytes[mSeen]]) mStarts.push_back(static_cast<uint8_t>(mSeen));
   for (const size_t at : mStarts) {
