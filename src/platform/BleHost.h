@@ -136,7 +136,8 @@ class BleHost {
   virtual bool IsRadioOn() = 0;
 
   // While it scans, the host reports each peripheral in reach again and again, at most a few
-  // seconds apart. Starting does nothing while the radio is off or a scan runs.
+  // seconds apart, but perhaps none while it connects one. Starting does nothing while the radio is
+  // off or a scan runs.
   virtual void StartScan() = 0;
   virtual void StopScan() = 0;
 

@@ -93,6 +93,20 @@ TEST_F(Scanning, MarksWhatFallsSilentOnceAndTakesItBack) {
   EXPECT_EQ(monitor->GetState(), State::kAvailable);
 }
 
+// The radio may hear nobody in that time.
+TEST_F(Scanning, OthersStayListedWhileOneDoesNotAnswer) {
+  const auto force = Place(BleGadget::NewerDevice("force", "Force"));
+  radio->Script(Call::kConnect, Manner::kHold);
+  const auto silent = Pair(Place(BleGadget::NewerDevice("silent", "Force")));
+  for (int second = 1; second <= 18; ++second) {
+    Pass(1);
+    EXPECT_EQ(force->GetState(), State::kAvailable) << second;
+  }
+  EXPECT_EQ(silent->results.size(), 1u);
+  Pass(3);
+  EXPECT_EQ(force->GetState(), State::kUnavailable);
+}
+
 TEST_F(Scanning, ANewScanKeepsOnlyWhatIsInUse) {
   Hear("gone", "Force", Bytes(5));
   const auto used = Pair(Place(BleGadget::NewerDevice("used", "Force")))->peripheral;

@@ -335,13 +335,17 @@ void BLECentral::ProcessAdvertisement(const PeripheralPtr& peripheral,
 }
 
 void BLECentral::PruneStalePeripherals() {
-  const double limit = QORDate::OSGetCurrentEpochSeconds() - StayAliveIntervalSeconds();
+  const double now = QORDate::OSGetCurrentEpochSeconds();
+  const double limit = now - StayAliveIntervalSeconds();
   std::erase_if(mStrangers, [limit](const auto& entry) { return entry.second.heardAt < limit; });
 
   std::vector<PeripheralPtr> stale;
   {
     qor::MutexLock lock(mMutex);
     if (!mScanning) return;
+    if (std::ranges::count(mActivePeripherals, State::kConnecting, &BLEPeripheral::GetState) > 0)
+      mDeafUntil = now;
+    if (mDeafUntil >= limit) return;
     for (const auto& [identifier, entry] : mByIdentifier) {
       if (NumberIn(entry.metaData, kAdvertisedAtKey).value_or(0) < limit)
         stale.push_back(entry.peripheral);

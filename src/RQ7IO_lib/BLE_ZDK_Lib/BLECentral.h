@@ -159,6 +159,8 @@ class BLECentral : public QORClientMessaging<BLECentralClientProtocol>,
   std::unique_ptr<GQORSimpleTimer> mPruneTimer;
   std::atomic<double> mStayAliveIntervalSeconds = 10;
   std::unordered_map<std::string, Stranger> mStrangers;  // the queue's own
+  // While it connects a peripheral, the radio may hear nobody else: that silence doesn't count.
+  double mDeafUntil = 0;  // the queue's own
 
   // Held while the host is told to start or stop its scan, so that it hears the last word last.
   mutable qor::Mutex mMutex;
