@@ -165,8 +165,8 @@ TEST_F(Bluetooth, ALinkThatWasEndedIsToldFromALostOne) {
   host->Read(2, gatt::kBattery);
   EXPECT_FALSE(Await<Value>().ok);
 
-  for (const char* unknown : {"", "../../x", "00000000-0000-0000-0000-0a1b2c3d0009"}) {
-    host->Connect(3, unknown);
+  for (const char* strange : {"", "../../x"}) {
+    host->Connect(3, strange);
     EXPECT_EQ(Await<ConnectFailed>().link, 3u);
   }
 }
@@ -208,6 +208,16 @@ TEST_F(Bluetooth, ConnectingToASilentPeripheralCanBeCancelled) {
   EXPECT_FALSE(Await<Disconnected>().lost);
   EXPECT_EQ(TellRig("linked 1"), "no");
   Await<Advertisement>();
+}
+
+TEST_F(Bluetooth, APeripheralThatTheDaemonDoesNotKnowIsSoughtAndConnects) {
+  TellRig("place 1 echo");
+  Start();
+  EXPECT_TRUE(Await<RadioState>().on);
+  host->Connect(1, "00000000-0000-0000-0000-0a1b2c3d0009");  // nobody is there
+  Link(2);
+  host->Disconnect(1);
+  EXPECT_EQ(Await<Disconnected>().link, 1u);
 }
 
 TEST_F(Bluetooth, TheRadioGoesAndComesWithTheDaemonAndThePower) {

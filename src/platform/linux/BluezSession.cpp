@@ -40,11 +40,17 @@ void BluezSession::SetScanning(bool wanted) {
 }
 
 // A connection that is asked for during a discovery takes 10 s to come up, so it pauses for them.
+// But the daemon connects only to devices that it knows, and forgets one 30 s after it was last
+// heard: such a one has to be heard again first.
 SystemBus::Time BluezSession::Proceed() {
   if (mAdapter.empty() || mIsDiscoverySwitching) return SystemBus::Time::max();
-  const bool shouldDiscover = mIsScanWanted && std::ranges::none_of(mLinks, [](const auto& entry) {
-                                return entry.second.state <= Link::kConnecting;
-                              });
+  bool isConnecting = false;
+  bool isSeeking = false;
+  for (const auto& [id, link] : mLinks) {
+    if (link.state <= Link::kConnecting)
+      (mObjects.contains(link.device) ? isConnecting : isSeeking) = true;
+  }
+  const bool shouldDiscover = (mIsScanWanted || isSeeking) && !isConnecting;
   if (!mIsDiscovering) {
     BeginWaitingLinks();
     if (shouldDiscover) SwitchDiscovery(true);

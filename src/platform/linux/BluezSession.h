@@ -60,7 +60,7 @@ class BluezSession {
 
   struct Link {
     enum State {
-      kWaiting,     // for the discovery to pause, or for the peripheral's last link to end
+      kWaiting,     // to be heard, for the discovery to pause, or for its last link to end
       kConnecting,  // Connect is not answered yet
       kUp,
       kEnding,   // Disconnect is not answered yet

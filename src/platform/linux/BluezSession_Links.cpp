@@ -77,7 +77,9 @@ void BluezSession::BeginWaitingLinks() {
     const auto isInTheWay = [&device = link.device](const auto& other) {
       return other.second.device == device && other.second.state != Link::kWaiting;
     };
-    if (link.state != Link::kWaiting || std::ranges::any_of(mLinks, isInTheWay)) continue;
+    if (link.state != Link::kWaiting || !mObjects.contains(link.device) ||
+        std::ranges::any_of(mLinks, isInTheWay))
+      continue;
     link.state = Link::kConnecting;
     Call({.path = link.device, .interface = kDevice, .member = "Connect", .hasTimeLimit = false},
          [this, id = id](BusMessage& reply) {
